@@ -97,7 +97,7 @@ bool KNyxVideo::SetFileName(const char* name)
     Path.Set(uri, false); // the names may differ in case alone
     if (auto* texture = GetDstObject<KNyxTexture>())
         texture->FollowVideo(name);
-    if (KNyxLight* light = FindLight(*this))
+    if (KNyxLight* light = FindLight(*this); light && !light->FileName.Get().IsEmpty())
         light->FileName.Set(name);
     return true;
 }
