@@ -902,22 +902,30 @@ TEST_P(Links, ShowTheGoboOfTheirOriginalOrTheirOwn)
     for (const char* name : {"street", "stage"}) {
         KNyxNode* lamp = KNyxNode::Create(props, name);
         lamp->SetNodeAttribute(KNyxLight::Create(props, name));
-        lamp->GetLight()->FileName.Set(makePicture("props/window.png"));
+        lamp->GetLight()->FileName.Set(makePicture(std::string("props/") + name + ".png"));
     }
     SaveAs(props, "props.nyx");
     for (int i = 0; i < 2; ++i)
         mScene->GetRootNode()->AddChild(
             KNyxCast<KNyxNode>(props->CloneAsset(props->GetSrcObject<KNyxNode>(i), mScene)));
-    mScene->GetRootNode()->GetChild(1)->GetLight()->FileName.Set(makePicture("own/window.png"));
+    mScene->GetRootNode()->GetChild(1)->GetLight()->FileName.Set(makePicture("own/stage.png"));
     SaveAs(mScene, "scene.nyx");
     OpenElsewhere([&] { props = OpenLibrary("props"); });
     props->GetSrcObject<KNyxLight>()->FileName.Set(makePicture("props/leaves.png"));
     SaveAs(props, "props.nyx");
     OpenElsewhere();
     EXPECT_EQ(mNotices, "");
-    for (const auto& [index, picture] : {std::pair(0, "props/leaves.png"), {1, "own/window.png"}})
+    for (const auto& [index, picture] : {std::pair(0, "props/leaves.png"), {1, "own/stage.png"}})
         EXPECT_EQ(mScene->GetRootNode()->GetChild(index)->GetLight()->FileName.Get(),
                   (mFolder / picture).c_str());
+
+    props = OpenLibrary("props");
+    KNyxLight* light = props->GetSrcObject<KNyxLight>();
+    light->GetNode()->GetSrcObject<KNyxVideo>()->Destroy(); // as in a library that is built anew
+    SaveAs(props, "props.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(mNotices, "");
+    EXPECT_EQ(mScene->GetSrcObject<KNyxLight>()->FileName.Get(), (mFolder / "props/leaves.png").c_str());
 }
 
 TEST_P(Links, LeadToNothingElseWhereALibraryIsNotSavedAgain)
