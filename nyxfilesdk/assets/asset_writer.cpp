@@ -15,6 +15,7 @@
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/log_message.h"
+#include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/utilities/images/document_videos.h"
@@ -120,7 +121,12 @@ bool KNyxAssetWriter::ExportLibrary(KNyxLibrary& library, const KString& fileNam
     exporter->SetFileFormat(format < 0 ? registry.GetNativeWriterFormat() : format);
     exporter->SetFileExportVersion("NYX200900v7", KNyxSceneRenamer::eNoRenaming);
 
-    // These come first, since to ask for the options of version 7 sets the last three, too.
+    // These come first, since to ask for the options of version 7 sets the last three and the list, too.
+    std::vector<KString> skippedProperties;
+    for (const KExportOptions former; const auto& name : former.skippedProperties)
+        skippedProperties.push_back(name.GetValue());
+    const KAtEnd restoreList{
+        [&] { SetSkippedProperties(KNyxIOSettings::IOSettingsRef(), skippedProperties); }};
     const ScopedIOSettings on({"Material", "Texture", "Shape", "Gobo", "Embed_Asset_Lib",
                                "Embed_Asset_Extern", "EMBEDDED", "COLLAPSE EXTERNALS", "Compress_Arrays"},
                               true, GetExportOptionPath(""));

@@ -9,6 +9,7 @@
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/messages/log_output.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
+#include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -331,6 +332,7 @@ TEST_F(MediaCopies, APackageIsReadWithoutTheOriginals)
     EXPECT_TRUE(KNyxIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Nyx|Animation", false));
     EXPECT_FALSE(
         KNyxIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Nyx|COLLAPSE EXTERNALS", true));
+    EXPECT_TRUE(KExportOptions().skippedProperties.Empty()) << "Scenes go on embedding shaders";
     EXPECT_TRUE(RunPython("assert zipfile.ZipFile('second.nyz').testzip() is None"));
     fs::remove_all(mFolder / "in");
 

@@ -21,7 +21,7 @@ KExportOptions::KExportOptions() : KContentOptions(GetExportOptionPath(""))
     }
 }
 
-void SetSkippedProperties(KNyxIOSettings& settings)
+void SetSkippedProperties(KNyxIOSettings& settings, const std::vector<KString>& names)
 {
     KNyxProperty list = settings.GetProperty(GetExportOptionPath("Embedded_Skipped_Properties"));
     if (!list.IsValid())
@@ -29,8 +29,8 @@ void SetSkippedProperties(KNyxIOSettings& settings)
     for (KNyxProperty item = list.GetFirstDescendent(); item.IsValid(); item = list.GetNextDescendent(item))
         item.Set(KString());
     int number = 0;
-    for (const char* name : {"thumbnail", "DescAbsoluteURL", "DescRelativeURL"})
-        KNyxProperty::Create(list, KString("#") + number++, DTString).Set(KString(name));
+    for (const KString& name : names)
+        KNyxProperty::Create(list, KString("#") + number++, DTString).Set(name);
 }
 
 } // namespace nyxsdk_cm_infra

@@ -4,6 +4,8 @@
 #include "nyxfilesdk/base/text/text.h"
 #include "nyxfilesdk/nyxioplugins/native/content_options.h"
 
+#include <vector>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -23,7 +25,8 @@ struct KExportOptions : KContentOptions
 
 /// Where the settings keep an option for writing native files.
 KString GetExportOptionPath(const char* name);
-/// Sets the names of the properties whose files are never embedded.
-void SetSkippedProperties(KNyxIOSettings& settings);
+/// Sets the names of the properties whose files are not embedded.
+void SetSkippedProperties(KNyxIOSettings& settings, const std::vector<KString>& names = {
+                                                        "thumbnail", "DescAbsoluteURL", "DescRelativeURL"});
 
 } // namespace nyxsdk_cm_infra

@@ -32,10 +32,10 @@ void EnsureVideo(KNyxObject& user, const KString& name, const KString& fileName,
     user.ConnectSrcObject(video);
 }
 
-bool ServesOnly(const KNyxVideo& video, const KNyxTexture& texture)
+bool ServesOnly(const KNyxVideo& video, const KNyxObject& user)
 {
-    for (int i = 0; const KNyxObject* user = video.GetDstObject(i); ++i) {
-        if (user != &texture && !KNyxCast<KNyxCollection>(user))
+    for (int i = 0; const KNyxObject* other = video.GetDstObject(i); ++i) {
+        if (other != &user && !KNyxCast<KNyxCollection>(other))
             return false;
     }
     return !video.IsAReferenceTo();
@@ -103,28 +103,31 @@ KString GetDocumentFile(const KNyxDocumentInfo* info)
     return file.IsEmpty() ? info->SrcDocumentUrl.Get().ConvertToFileName() : file;
 }
 
-/// The user is the light itself, or its node.
+/// The user is the light itself, or its node. Its video takes the gobo that the light names now, and keeps
+/// its name, by which other files know it. An instance without a gobo of its own has the video of its
+/// original.
 void ConnectLightVideo(KNyxObject& user, const KNyxLight& light, const KNyxDocument& document)
 {
     const KString fileName = light.FileName.Get();
-    if (fileName.IsEmpty() || user.IsAReferenceTo() || light.IsAReferenceTo())
+    if (fileName.IsEmpty() || KNyxXRefManager::GetHolder(light.FileName) != &light)
         return;
     KString relativeFileName;
     if (const KString file = GetDocumentFile(document.GetDocumentInfo());
         !file.IsEmpty() && !GetIsRelativePath(fileName))
         relativeFileName = GetRelativeFilePath(file, fileName);
-    // The video of a former gobo goes by the name of its picture, and takes the new one.
     const KString name = ExtractFileName(fileName, true);
     const KNyxXRefManager& xrefs = document.GetNyxSdkManager()->GetXRefManager();
     if (auto* video = user.GetSrcObject<KNyxVideo>()) {
         const KString former = video->GetFileName();
         KString path;
-        const bool isCopy = GetIsRelativePath(former) && name == video->GetName() &&
+        const bool isCopy = GetIsRelativePath(former) && name == ExtractFileName(former, true) &&
                             xrefs.GetResolvedUrl(former, &document, path) &&
                             !GetNameInMediaFolder(path).IsEmpty();
-        if (!isCopy && ExtractFileName(former, true) == video->GetName()) {
-            video->SetName(name);
-            video->SetFileName(fileName);
+        if (!isCopy && !ServesOnly(*video, user)) {
+            user.DisconnectSrcObject(video);
+        } else if (!isCopy && former != fileName) {
+            video->Path.Set(nyxURI(fileName), false); // the names may differ in case alone
+            video->SetRelativeFileName(relativeFileName);
         }
     }
     EnsureVideo(user, name, fileName, relativeFileName);
@@ -151,6 +154,12 @@ void ConnectAllVideos(KNyxDocument& document)
         next->ConnectVideos();
 }
 
+KNyxLight* FindLight(const KNyxVideo& video)
+{
+    const KNyxNode* node = video.GetDstObject<KNyxNode>();
+    return node ? node->GetLight() : video.GetDstObject<KNyxLight>();
+}
+
 void GiveVideosFullPaths(std::span<KNyxObject* const> objects)
 {
     for (KNyxObject* object : objects) {
@@ -164,8 +173,7 @@ void GiveVideosFullPaths(std::span<KNyxObject* const> objects)
             if (!texture->HasOwnFileName())
                 texture->FollowVideo(path);
         }
-        const KNyxNode* node = video->GetDstObject<KNyxNode>();
-        if (KNyxLight* light = node ? node->GetLight() : video->GetDstObject<KNyxLight>())
+        if (KNyxLight* light = FindLight(*video))
             light->FileName.Set(path);
     }
 }

@@ -6,10 +6,15 @@ namespace nyxsdk_cm_infra
 {
 
 class KNyxDocument;
+class KNyxLight;
 class KNyxObject;
+class KNyxVideo;
 
 /// KNyxDocument::ConnectVideos, also for the documents inside: a file holds the pictures of all.
 void ConnectAllVideos(KNyxDocument& document);
+
+/// The one that shows the video as its gobo: the video is connected to it or, as in files, to its node.
+KNyxLight* FindLight(const KNyxVideo& video);
 
 /// For the videos among the objects, whose names textures and lights take over.
 void GiveVideosFullPaths(std::span<KNyxObject* const> objects);

@@ -6,6 +6,7 @@
 #include "nyxfilesdk/objects/properties/property_table.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/utilities/images/document_videos.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -96,6 +97,8 @@ bool KNyxVideo::SetFileName(const char* name)
     Path.Set(uri, false); // the names may differ in case alone
     if (auto* texture = GetDstObject<KNyxTexture>())
         texture->FollowVideo(name);
+    if (KNyxLight* light = FindLight(*this); light && !light->FileName.Get().IsEmpty())
+        light->FileName.Set(name);
     return true;
 }
 

@@ -38,8 +38,8 @@ public:
     KBoolProperty FreeRunning, Loop;
     KNyxTypedProperty<EAccessMode> AccessMode;
 
-    // ---- Files. A texture or a light takes over the names when the video is connected into it, and the
-    // first texture those that are set later on.
+    // ---- Files. A texture or a light takes over the names when the video is connected into it. The first
+    // texture also takes those that are set later on, and so does a light that has a gobo.
 
     /// False without a name. A name that differs from the one before in case alone changes nothing; to store
     /// it all the same, set Path.

@@ -197,9 +197,11 @@ TEST_P(Links, ShowTheSameAfterASaveAndOneWithoutTheirLibraries)
 
 TEST_P(Links, KeepEveryKindOfObjectOverASaveWithoutTheOtherScene)
 {
-    // Of the copies. Clusters have no names, and change places within their skin.
+    // Of the copies. Clusters have no names, and change places within their skin. A light gets its video when
+    // it is saved with a gobo of its own.
     auto describe = [&] {
-        static const std::regex copies("^(?!Cluster).* copy\\d"), links("\\| (instance of|order of)");
+        static const std::regex copies("^(?!Cluster).* copy\\d"),
+            links("\\| (instance of|order of)|^Light.*<Video");
         KDescription facts = Describe(*mScene);
         std::erase_if(facts, [](const auto& fact) {
             return !std::regex_search(fact.first, copies) || std::regex_search(fact.first, links);
@@ -952,6 +954,43 @@ TEST_P(Links, FollowTheValuesOfTheirOriginalAndNotItsParts)
         ASSERT_TRUE(actor);
         cast = KNyxCast<KNyxLibrary>(actor->GetDocument());
     }
+}
+
+TEST_P(Links, ShowTheGoboOfTheirOriginalOrTheirOwn)
+{
+    auto makePicture = [&](const std::string& name) {
+        std::filesystem::create_directory(std::filesystem::path(mFolder / name).parent_path());
+        std::ofstream(mFolder / name) << name;
+        return KString((mFolder / name).c_str());
+    };
+    auto* props = KNyxLibrary::Create(mManager, "props");
+    for (const char* name : {"street", "stage"}) {
+        KNyxNode* lamp = KNyxNode::Create(props, name);
+        lamp->SetNodeAttribute(KNyxLight::Create(props, name));
+        lamp->GetLight()->FileName.Set(makePicture(std::string("props/") + name + ".png"));
+    }
+    SaveAs(props, "props.nyx");
+    for (int i = 0; i < 2; ++i)
+        mScene->GetRootNode()->AddChild(
+            KNyxCast<KNyxNode>(props->CloneAsset(props->GetSrcObject<KNyxNode>(i), mScene)));
+    mScene->GetRootNode()->GetChild(1)->GetLight()->FileName.Set(makePicture("own/stage.png"));
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere([&] { props = OpenLibrary("props"); });
+    props->GetSrcObject<KNyxLight>()->FileName.Set(makePicture("props/leaves.png"));
+    SaveAs(props, "props.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(mNotices, "");
+    for (const auto& [index, picture] : {std::pair(0, "props/leaves.png"), {1, "own/stage.png"}})
+        EXPECT_EQ(mScene->GetRootNode()->GetChild(index)->GetLight()->FileName.Get(),
+                  (mFolder / picture).c_str());
+
+    props = OpenLibrary("props");
+    KNyxLight* light = props->GetSrcObject<KNyxLight>();
+    light->GetNode()->GetSrcObject<KNyxVideo>()->Destroy(); // as in a library that is built anew
+    SaveAs(props, "props.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(mNotices, "");
+    EXPECT_EQ(mScene->GetSrcObject<KNyxLight>()->FileName.Get(), (mFolder / "props/leaves.png").c_str());
 }
 
 TEST_P(Links, LeadToNothingElseWhereALibraryIsNotSavedAgain)

@@ -279,15 +279,17 @@ TEST_P(Media, AreFoundWhenTheirProjectHadTwoNames)
 TEST_P(Media, OfShadersAreFoundByOneNameAlone)
 {
     Embed(false);
-    const nyxURI file(MakePicture("old/glow.fx"));
+    const nyxURI first(MakePicture("old/first.fx")), file(MakePicture("old/glow.fx"));
     KNyxBindingTable* full = KNyxBindingTable::Create(mScene, "full");
-    full->DescAbsoluteURL.Set(file), full->CodeAbsoluteURL.Set(file);
+    full->DescAbsoluteURL.Set(first), full->CodeAbsoluteURL.Set(first);
     KNyxBindingTable* relative = KNyxBindingTable::Create(mScene, "relative");
     relative->DescRelativeURL.Set(nyxURI("old/glow.fx")),
         relative->CodeRelativeURL.Set(nyxURI("old/glow.fx"));
     const char* address = "http://server/glow.fx";
     KNyxBindingTable::Create(mScene, "web")->CodeRelativeURL.Set(nyxURI(address));
     mScene = ThereAndBack();
+    full = KNyxCast<KNyxBindingTable>(mScene->FindSrcObject("full"));
+    full->DescAbsoluteURL.Set(file), full->CodeAbsoluteURL.Set(file);
     fs::create_directory(mFolder / "old/shots");
     mPath = mFolder / "old/shots/scene.nyx";
     Export(mScene);

@@ -222,9 +222,9 @@ void AddAttributes(KNyxScene& scene, const std::string& folder)
     Vary(AddAttribute<KNyxCamera>(scene, "camera"))->BackgroundTexture.ConnectSrcObject(sky);
     KNyxLight* light = Vary(AddAttribute<KNyxLight>(scene, "light"));
     KNyxVideo* gobo = KNyxVideo::Create(&scene, "gobo");
-    gobo->SetFileName(MakeFile(folder, "gobo.png"));
-    gobo->SetRelativeFileName("gobo.png");
     light->GetNode()->ConnectSrcObject(gobo);
+    gobo->SetFileName(MakeFile(folder, "gobo.png")); // the light's, too
+    gobo->SetRelativeFileName("gobo.png");
     for (auto type :
          {KNyxMarker::eStandard, KNyxMarker::eOptical, KNyxMarker::eEffectorFK, KNyxMarker::eEffectorIK}) {
         auto* marker = AddAttribute<KNyxMarker>(scene, KString("marker ") + int(type));

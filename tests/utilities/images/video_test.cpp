@@ -100,7 +100,14 @@ TEST_F(VideoTest, DocumentsGiveVideosToWhatNamesFiles)
     EXPECT_EQ(empty->GetSrcObjectCount<KNyxVideo>(), 0);
     EXPECT_EQ(instance->GetSrcObjectCount<KNyxVideo>(), 0);
     ASSERT_EQ(node->GetSrcObjectCount<KNyxVideo>(), 1);
-    const KNyxVideo* gobo = node->GetSrcObject<KNyxVideo>();
+    KNyxVideo* gobo = node->GetSrcObject<KNyxVideo>();
     EXPECT_STREQ(gobo->GetName(), "leaves.png");
     EXPECT_EQ(gobo->GetRelativeFileName(), "..\\gobos\\leaves.png");
+
+    light->FileName.Set("/shots/gobos/window.png");
+    scene->ConnectVideos();
+    EXPECT_EQ(gobo->GetFileName(), "/shots/gobos/window.png");
+    EXPECT_STREQ(gobo->GetName(), "leaves.png") << "Other scenes know it by this name";
+    gobo->SetFileName("/found/window.png");
+    EXPECT_STREQ(light->GetFileName(), "/found/window.png");
 }

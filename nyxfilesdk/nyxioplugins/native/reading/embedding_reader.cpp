@@ -107,7 +107,7 @@ struct KConsumer
 /// name the file as seen from the media folder, which stays good when the whole project moves.
 void PointToFiles(KConsumer& consumer)
 {
-    const auto* video = KNyxCast<KNyxVideo>(consumer.property.GetNyxObject());
+    auto* video = KNyxCast<KNyxVideo>(consumer.property.GetNyxObject());
     const bool isVideo = video && consumer.property == video->Path;
     const KString text = consumer.property.Get<KString>();
     std::vector<KString> urls = isVideo ? std::vector{text} : KNyxXRefManager::SplitUrls(text);
@@ -121,6 +121,8 @@ void PointToFiles(KConsumer& consumer)
             isChanged = true;
         }
     }
+    if (isChanged && isVideo && video->GetOriginalFilename().IsEmpty())
+        video->SetOriginalFilename(text);
     if (isChanged)
         consumer.property.Set(KNyxXRefManager::JoinUrls(urls));
 }

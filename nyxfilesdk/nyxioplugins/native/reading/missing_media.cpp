@@ -9,7 +9,6 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
-#include "nyxfilesdk/utilities/images/video.h"
 
 #include <algorithm>
 
@@ -134,12 +133,8 @@ KMediaInFiles UnpackMissingMedia(KNyxDocument& document, bool isEmbedding)
                                      "\" has it, since a later file was replaced");
     }
     document.ForEachHeld<KNyxDocument>([&](KNyxObject& object) {
-        auto* video = KNyxCast<KNyxVideo>(&object);
-        const bool isOfLight = video && ExtractFileName(video->GetFileName(), true) == video->GetName();
         for (const KString& path : KKeptFiles::Rename(object, names))
             HandOverMedia(document, object, path);
-        if (isOfLight) // which finds it by this name
-            video->SetName(ExtractFileName(video->GetFileName(), true));
     });
     relativeNames.Correct();
     return FindMediaInFiles(document, isEmbedding);

@@ -8,6 +8,7 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/property_templates.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
+#include "nyxfilesdk/utilities/images/video.h"
 
 #include <algorithm>
 #include <unordered_set>
@@ -172,9 +173,12 @@ KNyxObject* KReadReferences::ReplaceMissing(KRecordReader& in, const KString& na
     if (found == mPlaces.end() || !mReferences[found->second].isExternal || !IsFollowed(classId))
         return nullptr;
     KReference& reference = mReferences[found->second];
-    in.GetError().SetLastErrorID(KNyxReaderErrors::eUnidentifiedError);
-    in.AddNotice(KString("The object \"") + reference.objectName + "\" of the document \"" + reference.path +
-                 "\" is missing");
+    // Textures and lights have their pictures from their own originals, whose videos may be made anew.
+    if (!classId.Is(KNyxVideo::ClassId)) {
+        in.GetError().SetLastErrorID(KNyxReaderErrors::eUnidentifiedError);
+        in.AddNotice(KString("The object \"") + reference.objectName + "\" of the document \"" +
+                     reference.path + "\" is missing");
+    }
     auto* object = KNyxCast<KNyxObject>(
         in.GetManager().CreateClass(classId, KNyxObject::StripPrefix(reference.objectName)));
     if (!object)

@@ -21,6 +21,7 @@
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/utilities/images/document_videos.h"
 #include "nyxfilesdk/utilities/images/video.h"
 
 #include <algorithm>
@@ -273,18 +274,18 @@ void GiveGobosToLights(KNyxDocument& outermost)
 {
     for (const KNyxDocument* document : ListDocuments(outermost)) {
         for (int i = 0; auto* video = document->GetSrcObject<KNyxVideo>(i); ++i) {
-            const KNyxNode* node = video->GetDstObject<KNyxNode>();
-            KNyxLight* light = node ? node->GetLight() : video->GetDstObject<KNyxLight>();
+            KNyxLight* light = FindLight(*video);
             const KString path = video->GetFileName();
-            if (!light || path.IsEmpty())
+            const KString gobo = light ? ExtractFileName(light->FileName.Get(), true) : KString();
+            // An instance may have the video of its original, and a gobo of its own.
+            if (gobo.IsEmpty() || path.IsEmpty() || KNyxXRefManager::GetHolder(light->FileName) != light ||
+                KNyxXRefManager::GetHolder(video->Path) != video)
                 continue;
-            const KString name = ExtractFileName(path, true),
-                          gobo = ExtractFileName(light->FileName.Get(), true);
-            const bool isNamedLikeGobo = gobo == video->GetName();
-            if (isNamedLikeGobo || gobo == name) // a host may have renamed the video
+            // Some programs leave a light the video of its former gobo, and some name the video in place of
+            // the file.
+            if (gobo == video->GetName() || gobo == ExtractFileName(path, true) ||
+                gobo == ExtractFileName(video->GetOriginalFilename(), true))
                 light->FileName.Set(path);
-            if (isNamedLikeGobo)
-                video->SetName(name); // by which the next read knows it
         }
     }
 }

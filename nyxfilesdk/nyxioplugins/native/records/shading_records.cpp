@@ -680,7 +680,7 @@ constexpr KShaderFiles kShaderFiles[] = {
     {&KNyxBindingTable::CodeRelativeURL, &KNyxBindingTable::CodeAbsoluteURL},
 };
 
-/// Names the files as seen from the written one, where both names mean the same or one is all that is known.
+/// Names the files as seen from the written one, unless the relative name is all that leads there.
 /// The table has its own again afterwards.
 class KRelativeShaderFiles
 {
@@ -697,7 +697,7 @@ public:
             const bool isAlone = files.empty();
             if (isAlone)
                 files = named;
-            if (files.empty() || (!named.empty() && named != files))
+            if (files.empty() || (!named.empty() && named != files && !std::ranges::all_of(files, FileExist)))
                 continue;
             for (size_t j = 0; j < files.size(); ++j) {
                 const KString name = isAlone ? KNyxXRefManager::GetUrl(relative, int(j)) : KString();
