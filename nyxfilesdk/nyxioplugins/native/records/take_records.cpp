@@ -828,9 +828,14 @@ private:
         if (!channel)
             return nullptr;
         ReadCurves(mContent, *channel);
-        const auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
-        if (const KNyxTakeNode* take = object ? object->FindTakeNode(mInfo.mName) : nullptr)
+        auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
+        if (KNyxTakeNode* take = object ? object->FindTakeNode(mInfo.mName) : nullptr) {
+            // An instance repeats what its original had when the file was written.
+            if (object->IsAReferenceTo() && property.GetValueInheritType() == eInherit &&
+                channel->KeyGetCount(true) == 0)
+                object->UpdateFCurveFromProperty(property, take);
             mRepeated.Add(property, *take, *channel);
+        }
         return channel;
     }
 
