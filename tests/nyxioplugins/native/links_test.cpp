@@ -878,8 +878,11 @@ TEST_P(Links, FollowTheValuesOfTheirOriginalAndNotItsParts)
     actor->SetTarget(KNyxNode::Create(cast, "stage"));
     // Bones and target are those of the library. The second time the scene was saved without them.
     for (double place : {1, 2}) {
+        for (KNyxDocument* document : {static_cast<KNyxDocument*>(cast), static_cast<KNyxDocument*>(mScene)})
+            document->SetCurrentTake("walk");
         actor->LclTranslation.Set({place, 0, 0});
         actor->SetVisibility(place == 2);
+        EXPECT_EQ(mScene->FindNodeByName("actor")->GetLocalTFromCurrentTake(KTime())[0], place);
         SaveAs(cast, "cast.nyx");
         OpenElsewhere();
         EXPECT_EQ(mScene->GetSrcObject<KNyxMesh>()->GetDeformerCount(), 0);

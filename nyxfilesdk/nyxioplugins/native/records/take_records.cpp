@@ -828,12 +828,9 @@ private:
         if (!channel)
             return nullptr;
         ReadCurves(mContent, *channel);
-        auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
+        const auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
         if (KNyxTakeNode* take = object ? object->FindTakeNode(mInfo.mName) : nullptr) {
-            // An instance repeats what its original had when the file was written.
-            if (object->IsAReferenceTo() && property.GetValueInheritType() == eInherit &&
-                channel->KeyGetCount(true) == 0)
-                object->UpdateFCurveFromProperty(property, take);
+            FollowOriginal(property, *take); // it repeats what that had when the file was written
             mRepeated.Add(property, *take, *channel);
         }
         return channel;
