@@ -180,6 +180,16 @@ bool HasOwnValue(const KNyxTakeNode& take, const KNyxProperty& property, double 
     return hasOwn;
 }
 
+void FollowOriginal(KNyxProperty& property, KNyxTakeNode& take)
+{
+    auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
+    if (!object || !object->IsAReferenceTo() || property.GetValueInheritType() != eInherit)
+        return;
+    const KFCurveNode* channel = take.FindChannel(property);
+    if (channel && channel->KeyGetCount(true) == 0)
+        object->UpdateFCurveFromProperty(property, &take);
+}
+
 bool KTakeProperty::Differs() const
 {
     if (!mDiffers) {

@@ -34,6 +34,9 @@ inline constexpr double kPrecisionOfCurves = 5e-7, kPrecisionOfTexts = 1e-5;
 /// Whether the take has keys for the property, or another value that was set for it.
 bool HasOwnValue(const KNyxTakeNode& take, const KNyxProperty& property, double precision);
 
+/// Gives the take of an instance the value that the original has now, unless one of the two has its own.
+void FollowOriginal(KNyxProperty& property, KNyxTakeNode& take);
+
 /// A property that the takes of its object may animate, with what holds for all of them.
 struct KTakeProperty
 {

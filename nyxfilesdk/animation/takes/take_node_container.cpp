@@ -3,6 +3,7 @@
 #include "nyxfilesdk/animation/channel_names.h"
 #include "nyxfilesdk/animation/curve_nodes/curve_node.h"
 #include "nyxfilesdk/animation/curve_nodes/data_type.h"
+#include "nyxfilesdk/animation/property_curves.h"
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/animation/takes/nested_channels.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
@@ -389,6 +390,16 @@ bool KNyxTakeNodeContainer::PropertyNotify(eNyxPropertyNotify kind, KNyxProperty
         UpdateFCurveFromProperty(*property, first);
         if (current != first)
             UpdateFCurveFromProperty(*property, current);
+        for (int i = 0; i < GetReferencedByCount(); ++i) {
+            auto* instance = KNyxCast<KNyxTakeNodeContainer>(GetReferencedBy(i));
+            const bool mayHave = instance && !instance->HasOnlyNewTake();
+            KNyxTakeNode* take = mayHave ? instance->FindTakeNode(current->GetName()) : nullptr;
+            if (!take)
+                continue;
+            KNyxProperty own(KNyxPropertyHandle(instance->GetPropertyHandle().GetPage(),
+                                                property->GetPropertyHandle().GetId()));
+            FollowOriginal(own, *take);
+        }
     }
     return accepted;
 }

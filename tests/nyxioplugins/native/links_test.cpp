@@ -2,6 +2,7 @@
 
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
 
+#include "nyxfilesdk/animation/curves/curve.h"
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/assets/asset_interfaces.h"
 #include "nyxfilesdk/assets/asset_writer.h"
@@ -929,6 +930,9 @@ TEST_P(Links, FollowTheValuesOfTheirOriginalAndNotItsParts)
     auto* mesh = KNyxMesh::Create(cast, "actor");
     mesh->InitControlPoints(1);
     actor->SetNodeAttribute(mesh);
+    actor->LclTranslation.GetKFCurveNode(true, "walk"); // without keys
+    actor->LclRotation.GetKFCurveNode(true, "walk");
+    actor->LclRotation.GetKFCurve("X", "walk")->KeyAppendFast(KTime(), 1);
     mScene->GetRootNode()->AddChild(KNyxCast<KNyxNode>(cast->CloneAsset(actor, mScene)));
     SaveAs(cast, "cast.nyx");
     SaveAs(mScene, "scene.nyx");
@@ -941,13 +945,18 @@ TEST_P(Links, FollowTheValuesOfTheirOriginalAndNotItsParts)
     actor->SetTarget(KNyxNode::Create(cast, "stage"));
     // Bones and target are those of the library. The second time the scene was saved without them.
     for (double place : {1, 2}) {
+        for (KNyxDocument* document : {static_cast<KNyxDocument*>(cast), static_cast<KNyxDocument*>(mScene)})
+            document->SetCurrentTake("walk");
         actor->LclTranslation.Set({place, 0, 0});
         actor->SetVisibility(place == 2);
+        EXPECT_EQ(mScene->FindNodeByName("actor")->GetLocalTFromCurrentTake(KTime())[0], place);
         SaveAs(cast, "cast.nyx");
         OpenElsewhere();
         EXPECT_EQ(mScene->GetSrcObject<KNyxMesh>()->GetDeformerCount(), 0);
         EXPECT_FALSE(mScene->FindNodeByName("actor")->GetTarget());
         EXPECT_EQ(GetValues()["actor"], place);
+        mScene->SetCurrentTake("walk");
+        EXPECT_EQ(mScene->FindNodeByName("actor")->GetLocalTFromCurrentTake(KTime())[0], place);
         EXPECT_EQ(mScene->FindNodeByName("actor")->GetVisibility(), place == 2);
         SaveAs(mScene, "scene.nyx");
         actor = KNyxCast<KNyxNode>(mScene->FindNodeByName("actor")->GetReferenceTo());

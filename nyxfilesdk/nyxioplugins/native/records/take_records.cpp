@@ -829,8 +829,10 @@ private:
             return nullptr;
         ReadCurves(mContent, *channel);
         const auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
-        if (const KNyxTakeNode* take = object ? object->FindTakeNode(mInfo.mName) : nullptr)
+        if (KNyxTakeNode* take = object ? object->FindTakeNode(mInfo.mName) : nullptr) {
+            FollowOriginal(property, *take); // it repeats what that had when the file was written
             mRepeated.Add(property, *take, *channel);
+        }
         return channel;
     }
 
