@@ -87,7 +87,9 @@ KNyxTexture& KNyxTexture::operator=(const KNyxTexture& other)
     if (this != &other) {
         KNyxShadingNode::operator=(other);
         CopyPropertiesFrom(other);
+        SetFileName(other.GetFileName()); // a copy may bring back the name of the original
         CopyFields(other);
+        TellInstances();
     }
     return *this;
 }

@@ -691,7 +691,13 @@ TEST_P(Links, ShowThePictureOfTheirOriginalAtOnce)
     auto* placed = KNyxCast<KNyxTexture>(maps->CloneAsset(oak, mScene));
     const KString former = placed->GetFileName();
     placed->SetFileName("own.png");
-    placed->SetFileName(former); // an undo
+    placed->SetFileName(former);                 // an undo
+    for (KNyxTexture* texture : {oak, placed}) { // another one
+        const KNyxObjectPtr<KNyxTexture> copy(texture->TypedClone(nullptr, KNyxObject::eCloneCopy));
+        texture->SetFileName("other.png");
+        *texture = *copy;
+        EXPECT_STREQ(placed->GetFileName(), former);
+    }
     oak->SetFileName("new.png");
     EXPECT_STREQ(placed->GetFileName(), (mFolder / "new.png").c_str());
     SaveAs(mScene, "scene.nyx");
