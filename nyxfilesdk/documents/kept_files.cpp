@@ -201,12 +201,8 @@ void KKeptFiles::HandOverToInstances(const KNyxObject& original)
 {
     if (original.GetReferencedByCount() == 0)
         return;
-    // The videos of instances don't know a name that their original was given since.
-    const auto* texture = KNyxCast<KNyxTexture>(&original);
-    for (int i = 0; texture && texture->HasOwnFileName() && i < texture->GetReferencedByCount(); ++i) {
-        if (auto* instance = KNyxCast<KNyxTexture>(texture->GetReferencedBy(i)))
-            instance->KeepPicture();
-    }
+    if (const auto* texture = KNyxCast<KNyxTexture>(&original))
+        texture->LeavePictureToInstances();
     const KNyxXRefManager& xrefs = original.GetNyxSdkManager()->GetXRefManager();
     KKeptFiles files;
     files.NoteForeignNames(original);

@@ -76,6 +76,12 @@ void KNyxTexture::Construct(const KNyxObject* from)
         CopyFields(*texture);
 }
 
+void KNyxTexture::Destruct(bool recursive, bool dependents)
+{
+    LeavePictureToInstances();
+    KNyxShadingNode::Destruct(recursive, dependents);
+}
+
 void KNyxTexture::Reset()
 {
     KNyxShadingNode::Reset();
@@ -168,6 +174,14 @@ void KNyxTexture::FollowOriginal()
     if (!original->GetRelativeFileName().IsEmpty())
         mRelativeFileName = original->mRelativeFileName;
     TellInstances();
+}
+
+void KNyxTexture::LeavePictureToInstances() const
+{
+    for (int i = 0; mHasOwnFileName && i < GetReferencedByCount(); ++i) {
+        if (auto* instance = KNyxCast<KNyxTexture>(GetReferencedBy(i)))
+            instance->mHasOwnFileName |= !instance->HasOwnPicture();
+    }
 }
 
 void KNyxTexture::SetMappingType(EMappingType type)

@@ -61,8 +61,9 @@ public:
     bool HasOwnPicture() const;
     /// Takes over the names of the original, if that decides. Each change there does it.
     void FollowOriginal();
-    /// The original ends: from now on the instance decides.
-    void KeepPicture() { mHasOwnFileName |= !HasOwnPicture(); }
+    /// This one ends, and its instances decide from now on. Their videos don't know a name that it was given
+    /// since.
+    void LeavePictureToInstances() const;
     /// Relative names have "\" between their parts.
     KString GetFileName() const { return mFileName.ConvertToFileName(); }
     const nyxURI& GetURI() const { return mFileName; }
@@ -149,6 +150,7 @@ public:
 protected:
     void Construct(const KNyxObject* from) override;
     bool ConstructProperties(bool forceSet) override;
+    void Destruct(bool recursive, bool dependents) override;
 
 private:
     struct KSettings

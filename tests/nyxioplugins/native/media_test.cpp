@@ -1152,6 +1152,25 @@ TEST_P(Media, OfInstancesAreFoundWhereverTheirSceneIsSaved)
     }
 }
 
+TEST_P(Media, OfInstancesAreThoseOfTheirOriginalUntilItLeaves)
+{
+    Embed(true);
+    KNyxTexture* wood = AddTexture("wood", "wood.png");
+    Export(mScene); // from now on it has a video
+    for (const char* name : {"a", "b", "c", "d"}) {
+        KCloneNyxObject(wood, mScene, KNyxCloneManager::sConnectToClone, 0, KNyxObject::eCloneInstance, {},
+                        255)
+            ->SetName(name);
+    }
+    KNyxScene* scene = ThereAndBack();
+    wood = scene->GetTexture("wood");
+    wood->SetFileName(MakePicture("oak.png"));
+    EXPECT_EQ(ListPictures(*scene), "a: oak.png, b: oak.png, c: oak.png, d: oak.png, wood: oak.png, ");
+    wood->Destroy();
+    Export(scene);
+    EXPECT_EQ(ListPictures(*Import()), "a: oak.png, b: oak.png, c: oak.png, d: oak.png, ");
+}
+
 TEST_P(Media, OfAnotherSceneAreNoneThatLieBesideThisOneLater)
 {
     Embed(false);

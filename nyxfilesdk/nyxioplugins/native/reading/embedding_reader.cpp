@@ -170,6 +170,10 @@ public:
 
     void ChangeConsumers(KRecordReader& in)
     {
+        // Originals come first: their instances have the file then, without a value of their own.
+        std::ranges::stable_partition(mConsumers, [](const KConsumer& consumer) {
+            return KNyxXRefManager::GetHolder(consumer.property) == consumer.property.GetNyxObject();
+        });
         std::ranges::for_each(mConsumers, PointToFiles);
         for (const auto& [property, files] : mConsumers) {
             for (const auto& [index, file] : files)
