@@ -178,7 +178,7 @@ void KNyxTexture::FollowOriginal()
 
 void KNyxTexture::LeavePictureToInstances() const
 {
-    for (int i = 0; mHasOwnFileName && i < GetReferencedByCount(); ++i) {
+    for (int i = 0; i < GetReferencedByCount(); ++i) {
         if (auto* instance = KNyxCast<KNyxTexture>(GetReferencedBy(i)))
             instance->mHasOwnFileName |= !instance->HasOwnPicture();
     }

@@ -767,6 +767,23 @@ TEST_P(Links, KeepThePictureOfAnInstanceInAnotherScene)
         EXPECT_STREQ(texture->GetFileName(), "own.png");
 }
 
+TEST_P(Links, KeepThePictureOfADeletedTextureThatSharedItsVideo)
+{
+    auto* maps = KNyxLibrary::Create(mManager, "maps");
+    auto* video = KNyxVideo::Create(maps, "video");
+    video->SetFileName("old.png");
+    auto *oak = KNyxTexture::Create(maps, "oak"), *elm = KNyxTexture::Create(maps, "elm");
+    for (KNyxTexture* user : {oak, elm})
+        user->ConnectSrcObject(video);
+    maps->CloneAsset(oak, mScene);
+    oak->Destroy();
+    elm->SetFileName("new.png");
+    SaveAs(maps, "maps.nyx");
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(ExtractFileName(mScene->GetTexture("oak")->GetFileName(), true), "old.png");
+}
+
 TEST_P(Links, HaveCopiesWithTheirPicture)
 {
     auto* maps = KNyxLibrary::Create(mManager, "maps");
