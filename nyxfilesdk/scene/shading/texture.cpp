@@ -93,7 +93,9 @@ KNyxTexture& KNyxTexture::operator=(const KNyxTexture& other)
     if (this != &other) {
         KNyxShadingNode::operator=(other);
         CopyPropertiesFrom(other);
+        SetFileName(other.GetFileName()); // a copy may bring back the name of the original
         CopyFields(other);
+        TellInstances();
     }
     return *this;
 }
@@ -176,7 +178,7 @@ void KNyxTexture::FollowOriginal()
 
 void KNyxTexture::LeavePictureToInstances() const
 {
-    for (int i = 0; mHasOwnFileName && i < GetReferencedByCount(); ++i) {
+    for (int i = 0; i < GetReferencedByCount(); ++i) {
         if (auto* instance = KNyxCast<KNyxTexture>(GetReferencedBy(i)))
             instance->mHasOwnFileName |= !instance->HasOwnPicture();
     }

@@ -697,7 +697,13 @@ TEST_P(Links, ShowThePictureOfTheirOriginalAtOnce)
     auto* placed = KNyxCast<KNyxTexture>(maps->CloneAsset(oak, mScene));
     const KString former = placed->GetFileName();
     placed->SetFileName("own.png");
-    placed->SetFileName(former); // an undo
+    placed->SetFileName(former);                 // an undo
+    for (KNyxTexture* texture : {oak, placed}) { // another one
+        const KNyxObjectPtr<KNyxTexture> copy(texture->TypedClone(nullptr, KNyxObject::eCloneCopy));
+        texture->SetFileName("other.png");
+        *texture = *copy;
+        EXPECT_STREQ(placed->GetFileName(), former);
+    }
     oak->SetFileName("new.png");
     EXPECT_STREQ(placed->GetFileName(), (mFolder / "new.png").c_str());
     SaveAs(mScene, "scene.nyx");
@@ -765,6 +771,23 @@ TEST_P(Links, KeepThePictureOfAnInstanceInAnotherScene)
     oak->SetFileName("new.png");
     for (const KNyxTexture* texture : {own, next, clone(next, mScene, KNyxObject::eCloneCopy)})
         EXPECT_STREQ(texture->GetFileName(), "own.png");
+}
+
+TEST_P(Links, KeepThePictureOfADeletedTextureThatSharedItsVideo)
+{
+    auto* maps = KNyxLibrary::Create(mManager, "maps");
+    auto* video = KNyxVideo::Create(maps, "video");
+    video->SetFileName("old.png");
+    auto *oak = KNyxTexture::Create(maps, "oak"), *elm = KNyxTexture::Create(maps, "elm");
+    for (KNyxTexture* user : {oak, elm})
+        user->ConnectSrcObject(video);
+    maps->CloneAsset(oak, mScene);
+    oak->Destroy();
+    elm->SetFileName("new.png");
+    SaveAs(maps, "maps.nyx");
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(ExtractFileName(mScene->GetTexture("oak")->GetFileName(), true), "old.png");
 }
 
 TEST_P(Links, HaveCopiesWithTheirPicture)
