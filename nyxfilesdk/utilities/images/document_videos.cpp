@@ -66,34 +66,6 @@ void HandOnNewName(KNyxTexture& texture)
         texture.FollowVideo(fileName);
 }
 
-void ConnectTextureVideo(KNyxTexture& texture)
-{
-    KNyxTexture* original = &texture;
-    while (original && !original->HasOwnPicture())
-        original = KNyxCast<KNyxTexture>(original->GetReferenceTo());
-    if (original != &texture) {
-        if (!original || InheritsFromMissing(texture))
-            return;               // nobody can tell what its video shows there
-        HandOnNewName(*original); // the video of the instance follows
-        const auto* shown = original->GetSrcObject<KNyxVideo>();
-        for (int i = texture.GetSrcObjectCount<KNyxVideo>() - 1; i >= 0; --i) {
-            KNyxVideo* video = texture.GetSrcObject<KNyxVideo>(i);
-            if (!shown || video->GetURI() != shown->GetURI())
-                texture.DisconnectSrcObject(video);
-        }
-        return;
-    }
-    HandOnNewName(texture);
-    const KString fileName = texture.GetFileName();
-    const KString relativeFileName = texture.GetRelativeFileName();
-    KString name = texture.GetMediaName();
-    if (fileName.IsEmpty() && relativeFileName.IsEmpty() && name.IsEmpty())
-        return;
-    if (name.IsEmpty())
-        name = texture.GetNameWithoutNameSpacePrefix();
-    EnsureVideo(texture, name, fileName, relativeFileName);
-}
-
 /// The document's file, where its info tells; else the one that it was read from.
 KString GetDocumentFile(const KNyxDocumentInfo* info)
 {
@@ -146,6 +118,36 @@ void KNyxDocument::ConnectVideos()
         if (!light.GetNode())
             ConnectLightVideo(light, light, *this);
     });
+}
+
+void ConnectTextureVideo(KNyxTexture& texture)
+{
+    KNyxTexture* original = &texture;
+    while (original && !original->HasOwnPicture())
+        original = KNyxCast<KNyxTexture>(original->GetReferenceTo());
+    if (original != &texture) {
+        if (!original || InheritsFromMissing(texture))
+            return;                     // nobody can tell what its video shows there
+        ConnectTextureVideo(*original); // the video of the instance follows
+        const auto* shown = original->GetSrcObject<KNyxVideo>();
+        for (int i = texture.GetSrcObjectCount<KNyxVideo>() - 1; i >= 0; --i) {
+            KNyxVideo* video = texture.GetSrcObject<KNyxVideo>(i);
+            if (!shown || video->GetURI() != shown->GetURI())
+                texture.DisconnectSrcObject(video);
+        }
+        if (shown && !texture.GetSrcObject<KNyxVideo>())
+            texture.ConnectSrcObject(shown->Clone(texture.GetDocument(), KNyxObject::eCloneInstance));
+        return;
+    }
+    HandOnNewName(texture);
+    const KString fileName = texture.GetFileName();
+    const KString relativeFileName = texture.GetRelativeFileName();
+    KString name = texture.GetMediaName();
+    if (fileName.IsEmpty() && relativeFileName.IsEmpty() && name.IsEmpty())
+        return;
+    if (name.IsEmpty())
+        name = texture.GetNameWithoutNameSpacePrefix();
+    EnsureVideo(texture, name, fileName, relativeFileName);
 }
 
 void ConnectAllVideos(KNyxDocument& document)

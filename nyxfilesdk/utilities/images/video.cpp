@@ -52,6 +52,19 @@ void KNyxVideo::Construct(const KNyxObject* from)
         CopyFields(*video);
 }
 
+void KNyxVideo::Destruct(bool recursive, bool dependents)
+{
+    // An instance keeps the path from now on, which would pass for a picture of its own.
+    for (int i = 0; i < GetReferencedByCount(); ++i) {
+        auto* instance = KNyxCast<KNyxVideo>(GetReferencedBy(i));
+        for (int j = instance ? instance->GetDstObjectCount<KNyxTexture>() - 1 : -1; j >= 0; --j) {
+            if (auto* texture = instance->GetDstObject<KNyxTexture>(j); !texture->HasOwnPicture())
+                texture->DisconnectSrcObject(instance);
+        }
+    }
+    KNyxTakeNodeContainer::Destruct(recursive, dependents);
+}
+
 void KNyxVideo::Init()
 {
     mUseMipMap = false;

@@ -104,6 +104,7 @@ protected:
     KNyxVideo(KNyxSdkManager& manager, const char* name);
     void Construct(const KNyxObject* from) override;
     bool ConstructProperties(bool forceSet) override;
+    void Destruct(bool recursive, bool dependents) override;
     void Init();
 
 private:

@@ -734,6 +734,50 @@ TEST_P(Links, FollowThePictureOfATextureThatWasDuplicated)
     EXPECT_STREQ(mScene->GetTexture("oak")->GetFileName(), (mFolder / "old.png").c_str());
 }
 
+TEST_P(Links, FollowTheirOriginalToAnotherVideo)
+{
+    for (const char* name : {"old.png", "new.png"})
+        std::ofstream(mFolder / name) << name;
+    auto* maps = KNyxLibrary::Create(mManager, "maps");
+    auto* oak = KNyxTexture::Create(maps, "oak");
+    oak->SetFileName((mFolder / "old.png").c_str());
+    SaveAs(maps, "maps.nyx");
+    maps->CloneAsset(oak, mScene);
+    KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    settings.SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", true);
+    SaveAs(mScene, "scene.nyx");
+    settings.SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", false);
+    oak->GetSrcObject<KNyxVideo>()->Destroy();
+    auto* video = KNyxVideo::Create(maps, "another");
+    video->SetFileName((mFolder / "new.png").c_str());
+    video->SetPlaySpeed(4);
+    oak->ConnectSrcObject(video);
+    SaveAs(maps, "maps.nyx");
+    EXPECT_STREQ(mScene->GetTexture("oak")->GetFileName(), (mFolder / "new.png").c_str());
+    OpenElsewhere(); // as it was saved before
+    EXPECT_STREQ(mScene->GetTexture("oak")->GetFileName(), (mFolder / "new.png").c_str());
+    ASSERT_TRUE(mScene->GetTexture("oak")->GetSrcObject<KNyxVideo>());
+    EXPECT_EQ(mScene->GetTexture("oak")->GetSrcObject<KNyxVideo>()->GetPlaySpeed(), 4);
+}
+
+TEST_P(Links, BringThePictureOfAThingThatWasPlacedBeforeItHadAVideo)
+{
+    if (mFormat == kNyx6Formats[0])
+        return; // has links alone
+    std::ofstream(mFolder / "oak.png") << "oak";
+    auto* maps = KNyxLibrary::Create(mManager, "maps");
+    auto* oak = KNyxTexture::Create(maps, "oak");
+    oak->SetFileName((mFolder / "oak.png").c_str());
+    maps->CloneAsset(oak, mScene);
+    SaveAs(maps, "maps.nyx");
+    KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", true);
+    SaveAs(mScene, "scene.nyx");
+    for (const char* name : {"maps.nyx", "oak.png"})
+        std::filesystem::remove(mFolder / name);
+    OpenElsewhere();
+    EXPECT_TRUE(std::filesystem::exists(mScene->GetTexture("oak")->GetFileName().Buffer()));
+}
+
 TEST_P(Links, KeepAPictureThatIsCalledLikeThatOfTheirLibrary)
 {
     std::filesystem::create_directory(mFolder / "library");

@@ -16,6 +16,7 @@
 #include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/scene/shading/layered_texture.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
+#include "nyxfilesdk/utilities/images/document_videos.h"
 #include "nyxfilesdk/utilities/images/video.h"
 
 #include <algorithm>
@@ -227,12 +228,17 @@ void LeaveFormerPicture(KNyxTexture& texture)
 {
     const auto* original = KNyxCast<KNyxTexture>(texture.GetReferenceTo());
     KString path;
-    if (!original || !texture.HasOwnPicture() ||
-        !texture.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(original->GetFileName(),
-                                                                     original->GetDocument(), path))
+    if (!original || !texture.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(
+                         original->GetFileName(), original->GetDocument(), path))
         return;
-    for (int i = texture.GetSrcObjectCount<KNyxVideo>() - 1; i >= 0; --i)
-        texture.DisconnectSrcObject(texture.GetSrcObject<KNyxVideo>(i));
+    const int count = texture.GetSrcObjectCount<KNyxVideo>();
+    for (int i = count - 1; i >= 0; --i) {
+        KNyxVideo* video = texture.GetSrcObject<KNyxVideo>(i);
+        if (KNyxXRefManager::GetHolder(video->Path) == video || InheritsFromMissing(*video))
+            texture.DisconnectSrcObject(video);
+    }
+    if (texture.GetSrcObjectCount<KNyxVideo>() < count)
+        ConnectTextureVideo(texture);
 }
 
 /// After the names are read. A texture with a video gets the names of that when they are connected.
