@@ -1,6 +1,7 @@
 #pragma once
 
 #include <span>
+#include <vector>
 
 namespace nyxsdk_cm_infra
 {
@@ -13,8 +14,8 @@ class KNyxVideo;
 /// KNyxDocument::ConnectVideos, also for the documents inside: a file holds the pictures of all.
 void ConnectAllVideos(KNyxDocument& document);
 
-/// The one that shows the video as its gobo: the video is connected to it or, as in files, to its node.
-KNyxLight* FindLight(const KNyxVideo& video);
+/// Those that show the video as their gobo: it is connected to them or, as in files, to their nodes.
+std::vector<KNyxLight*> FindLights(const KNyxVideo& video);
 
 /// For the videos among the objects, whose names textures and lights take over.
 void GiveVideosFullPaths(std::span<KNyxObject* const> objects);
