@@ -95,9 +95,11 @@ void ConnectLightVideo(KNyxObject& user, const KNyxLight& light, const KNyxDocum
         const bool isCopy = GetIsRelativePath(former) && name == ExtractFileName(former, true) &&
                             xrefs.GetResolvedUrl(former, &document, path) &&
                             !GetNameInMediaFolder(path).IsEmpty();
-        if (!isCopy && !ServesOnly(*video, user)) {
+        const bool isRight =
+            isCopy || (former == fileName && KNyxXRefManager::GetHolder(video->Path) == video);
+        if (!isRight && !ServesOnly(*video, user)) {
             user.DisconnectSrcObject(video);
-        } else if (!isCopy && former != fileName) {
+        } else if (!isRight) {
             video->Path.Set(nyxURI(fileName), false); // the names may differ in case alone
             video->SetRelativeFileName(relativeFileName);
         }
@@ -135,7 +137,7 @@ void ConnectTextureVideo(KNyxTexture& texture)
             if (!shown || video->GetURI() != shown->GetURI())
                 texture.DisconnectSrcObject(video);
         }
-        if (shown && !texture.GetSrcObject<KNyxVideo>())
+        if (shown && !texture.GetSrcObject<KNyxVideo>() && texture.GetDocument() != original->GetDocument())
             texture.ConnectSrcObject(shown->Clone(texture.GetDocument(), KNyxObject::eCloneInstance));
         return;
     }
@@ -156,10 +158,15 @@ void ConnectAllVideos(KNyxDocument& document)
         next->ConnectVideos();
 }
 
-KNyxLight* FindLight(const KNyxVideo& video)
+std::vector<KNyxLight*> FindLights(const KNyxVideo& video)
 {
-    const KNyxNode* node = video.GetDstObject<KNyxNode>();
-    return node ? node->GetLight() : video.GetDstObject<KNyxLight>();
+    std::vector<KNyxLight*> lights;
+    for (int i = 0; KNyxObject* user = video.GetDstObject(i); ++i) {
+        const auto* node = KNyxCast<KNyxNode>(user);
+        if (KNyxLight* light = node ? node->GetLight() : KNyxCast<KNyxLight>(user))
+            lights.push_back(light);
+    }
+    return lights;
 }
 
 void GiveVideosFullPaths(std::span<KNyxObject* const> objects)
@@ -175,7 +182,7 @@ void GiveVideosFullPaths(std::span<KNyxObject* const> objects)
             if (!texture->HasOwnFileName())
                 texture->FollowVideo(path);
         }
-        if (KNyxLight* light = FindLight(*video))
+        for (KNyxLight* light : FindLights(*video))
             light->FileName.Set(path);
     }
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <span>
+#include <vector>
 
 namespace nyxsdk_cm_infra
 {
@@ -14,12 +15,12 @@ class KNyxVideo;
 /// KNyxDocument::ConnectVideos, also for the documents inside: a file holds the pictures of all.
 void ConnectAllVideos(KNyxDocument& document);
 
-/// KNyxDocument::ConnectVideos for one texture. An instance that shows the picture of its original has an
-/// instance of the video there.
+/// KNyxDocument::ConnectVideos for one texture. An instance that shows the picture of another document gets
+/// an instance of the video there, by which its file may hold the picture.
 void ConnectTextureVideo(KNyxTexture& texture);
 
-/// The one that shows the video as its gobo: the video is connected to it or, as in files, to its node.
-KNyxLight* FindLight(const KNyxVideo& video);
+/// Those that show the video as their gobo: it is connected to them or, as in files, to their nodes.
+std::vector<KNyxLight*> FindLights(const KNyxVideo& video);
 
 /// For the videos among the objects, whose names textures and lights take over.
 void GiveVideosFullPaths(std::span<KNyxObject* const> objects);

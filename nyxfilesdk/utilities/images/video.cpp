@@ -110,8 +110,10 @@ bool KNyxVideo::SetFileName(const char* name)
     Path.Set(uri, false); // the names may differ in case alone
     if (auto* texture = GetDstObject<KNyxTexture>())
         texture->FollowVideo(name);
-    if (KNyxLight* light = FindLight(*this); light && !light->FileName.Get().IsEmpty())
-        light->FileName.Set(name);
+    for (KNyxLight* light : FindLights(*this)) {
+        if (!light->FileName.Get().IsEmpty())
+            light->FileName.Set(name);
+    }
     return true;
 }
 

@@ -39,7 +39,7 @@ public:
     KNyxTypedProperty<EAccessMode> AccessMode;
 
     // ---- Files. A texture or a light takes over the names when the video is connected into it. The first
-    // texture also takes those that are set later on, and so does a light that has a gobo.
+    // texture also takes those that are set later on, and so do all lights that have a gobo.
 
     /// False without a name. A name that differs from the one before in case alone changes nothing; to store
     /// it all the same, set Path.

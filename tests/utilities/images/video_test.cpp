@@ -108,6 +108,15 @@ TEST_F(VideoTest, DocumentsGiveVideosToWhatNamesFiles)
     scene->ConnectVideos();
     EXPECT_EQ(gobo->GetFileName(), "/shots/gobos/window.png");
     EXPECT_STREQ(gobo->GetName(), "leaves.png") << "Other scenes know it by this name";
+
+    KNyxNode* other = KNyxNode::Create(scene, "other lamp");
+    other->SetNodeAttribute(KNyxLight::Create(mManager, "other light"));
+    other->GetLight()->FileName.Set("/shots/gobos/window.png");
+    other->ConnectSrcObject(gobo);
     gobo->SetFileName("/found/window.png");
-    EXPECT_STREQ(light->GetFileName(), "/found/window.png");
+    scene->ConnectVideos();
+    for (const KNyxNode* lamp : {node, other}) {
+        EXPECT_STREQ(lamp->GetLight()->GetFileName(), "/found/window.png");
+        EXPECT_EQ(lamp->GetSrcObject<KNyxVideo>(), gobo) << "Lamps may share one";
+    }
 }

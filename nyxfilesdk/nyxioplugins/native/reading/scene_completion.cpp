@@ -274,18 +274,20 @@ void GiveGobosToLights(KNyxDocument& outermost)
 {
     for (const KNyxDocument* document : ListDocuments(outermost)) {
         for (int i = 0; auto* video = document->GetSrcObject<KNyxVideo>(i); ++i) {
-            KNyxLight* light = FindLight(*video);
             const KString path = video->GetFileName();
-            const KString gobo = light ? ExtractFileName(light->FileName.Get(), true) : KString();
             // An instance may have the video of its original, and a gobo of its own.
-            if (gobo.IsEmpty() || path.IsEmpty() || KNyxXRefManager::GetHolder(light->FileName) != light ||
-                KNyxXRefManager::GetHolder(video->Path) != video)
+            if (path.IsEmpty() || KNyxXRefManager::GetHolder(video->Path) != video)
                 continue;
-            // Some programs leave a light the video of its former gobo, and some name the video in place of
-            // the file.
-            if (gobo == video->GetName() || gobo == ExtractFileName(path, true) ||
-                gobo == ExtractFileName(video->GetOriginalFilename(), true))
-                light->FileName.Set(path);
+            for (KNyxLight* light : FindLights(*video)) {
+                const KString gobo = ExtractFileName(light->FileName.Get(), true);
+                if (gobo.IsEmpty() || KNyxXRefManager::GetHolder(light->FileName) != light)
+                    continue;
+                // Some programs leave a light the video of its former gobo, and some name the video in place
+                // of the file.
+                if (gobo == video->GetName() || gobo == ExtractFileName(path, true) ||
+                    gobo == ExtractFileName(video->GetOriginalFilename(), true))
+                    light->FileName.Set(path);
+            }
         }
     }
 }
