@@ -66,8 +66,8 @@ bool KNyxSurfacePhong::ConstructProperties(bool forceSet)
 KNyxSurfaceMaterial& KNyxSurfaceMaterial::operator=(const KNyxSurfaceMaterial& other)
 {
     if (this != &other) {
-        KNyxShadingObject::operator=(other);
         CopyPropertiesFrom(other);
+        KNyxShadingObject::operator=(other);
     }
     return *this;
 }

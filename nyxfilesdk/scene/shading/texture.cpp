@@ -91,8 +91,8 @@ void KNyxTexture::Reset()
 KNyxTexture& KNyxTexture::operator=(const KNyxTexture& other)
 {
     if (this != &other) {
-        KNyxShadingNode::operator=(other);
         CopyPropertiesFrom(other);
+        KNyxShadingNode::operator=(other);
         SetFileName(other.GetFileName()); // a copy may bring back the name of the original
         CopyFields(other);
         TellInstances();
