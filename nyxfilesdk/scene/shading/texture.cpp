@@ -112,8 +112,10 @@ void KNyxTexture::CopyFields(const KNyxTexture& other)
 KNyxObject* KNyxTexture::Clone(KNyxObject* container, ECloneType type) const
 {
     KNyxObject* clone = CloneObject(*this, container, type);
-    if (auto* instance = type == eCloneInstance ? KNyxCast<KNyxTexture>(clone) : nullptr)
+    if (auto* instance = type == eCloneInstance ? KNyxCast<KNyxTexture>(clone) : nullptr) {
         instance->mHasOwnFileName = false;
+        instance->CopyTakesFrom(*this);
+    }
     return clone;
 }
 

@@ -156,9 +156,13 @@ TEST_F(NodeCopy, IsAsStillInEachTakeAsItsOriginal)
             property.Set(value);
         }
         original->SetCurrentTakeNode("off");
-        KNyxObject* copy = original->Clone(nullptr, KNyxObject::eCloneCopy);
-        EXPECT_EQ(copy->FindProperty(name).GetKFCurve(nullptr, "off")->GetValue(), 0) << name;
-        EXPECT_EQ(copy->FindProperty(name).GetKFCurve(nullptr, "on")->GetValue(), 0.5) << name;
+        for (auto type : {KNyxObject::eCloneInstance, KNyxObject::eCloneCopy}) {
+            KNyxProperty copied = original->Clone(nullptr, type)->FindProperty(name);
+            for (const auto& [take, value] : {std::pair("off", 0.), std::pair("on", 0.5)}) {
+                const KFCurve* curve = copied.GetKFCurve(nullptr, take);
+                EXPECT_TRUE(curve && curve->GetValue() == value) << name << ", " << take << ", " << type;
+            }
+        }
     }
 }
 
