@@ -6,6 +6,7 @@
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/animation/takes/take_node_container.h"
+#include "nyxfilesdk/documents/document.h"
 
 namespace nyxsdk_cm_infra
 {
@@ -20,9 +21,13 @@ KFCurveNode* KNyxProperty::CreateKFCurveNode(const char* takeName)
         return nullptr;
     if (!container->FindTakeNode(name)) {
         container->CreateTakeNode(name);
-        // An object falls back on its default take while it lacks the scene's. Its new keys are to show.
-        if (container->GetCurrentTakeNodeIndex() == 0 &&
-            KString::ViewOf(name) == KString::ViewOf(container->GetSceneTakeName()))
+        // An object falls back on its default take while it lacks that of its scene or library. Its new keys
+        // are to show.
+        const KNyxDocument* document = container->GetDocument();
+        const char* current = container->GetSceneTakeName();
+        if (!current && document)
+            current = document->GetCurrentTakeName();
+        if (container->GetCurrentTakeNodeIndex() == 0 && KString::ViewOf(name) == KString::ViewOf(current))
             container->SetCurrentTakeNode(name);
     }
     container->CreateKFCurveNodeProperty(this, name);

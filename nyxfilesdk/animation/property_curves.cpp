@@ -190,6 +190,20 @@ void FollowOriginal(KNyxProperty& property, KNyxTakeNode& take)
         object->UpdateFCurveFromProperty(property, &take);
 }
 
+bool RepeatsValues(const KFCurveNode& channel, const KFCurveNode& original)
+{
+    std::vector<float> values;
+    ForEachCurve(original, nullptr, false, [&](const KFCurve& curve) { values.push_back(curve.GetValue()); });
+    size_t place = 0;
+    bool repeats = true;
+    ForEachCurve(channel, nullptr, false, [&](const KFCurve& curve) {
+        repeats &= curve.FollowsProperty() ||
+                   (place < values.size() && !IsOther(curve.GetValue(), values[place], kPrecisionOfTexts));
+        ++place;
+    });
+    return repeats;
+}
+
 bool KTakeProperty::Differs() const
 {
     if (!mDiffers) {

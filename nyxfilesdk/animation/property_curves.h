@@ -15,6 +15,7 @@ namespace nyxsdk_cm_infra
 {
 
 class KFCurve;
+class KFCurveNode;
 class KNyxTakeNode;
 
 /// Multiplies the values of one component of a vector, 0 to 2, or with -1 of all that the property has.
@@ -36,6 +37,10 @@ bool HasOwnValue(const KNyxTakeNode& take, const KNyxProperty& property, double 
 
 /// Gives the take of an instance the value that the original has now, unless one of the two has its own.
 void FollowOriginal(KNyxProperty& property, KNyxTakeNode& take);
+
+/// Whether the channel of an instance has no pose of its own: it has what that of the original has, or
+/// follows the property.
+bool RepeatsValues(const KFCurveNode& channel, const KFCurveNode& original);
 
 /// A property that the takes of its object may animate, with what holds for all of them.
 struct KTakeProperty

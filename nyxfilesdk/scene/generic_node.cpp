@@ -18,8 +18,8 @@ KNyxGenericNode::KNyxGenericNode(KNyxSdkManager& manager, const char* name)
 
 KNyxGenericNode& KNyxGenericNode::operator=(const KNyxGenericNode& other)
 {
-    KNyxTakeNodeContainer::operator=(other);
     CopyPropertiesFrom(other);
+    KNyxTakeNodeContainer::operator=(other);
     mError = other.mError;
     return *this;
 }

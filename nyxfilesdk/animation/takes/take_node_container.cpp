@@ -387,10 +387,8 @@ bool KNyxTakeNodeContainer::PropertyNotify(eNyxPropertyNotify kind, KNyxProperty
     KNyxTakeNode* current = mTakes[size_t(mCurrentTake)].get();
     KNyxTakeNode* first = mTakes[0].get();
     if ((current->FindKFCurveNode() || first->FindKFCurveNode()) && property->GetFlag(eFlagAnimatable)) {
-        UpdateFCurveFromProperty(*property, first);
-        if (current != first)
-            UpdateFCurveFromProperty(*property, current);
-        for (int i = 0; i < GetReferencedByCount(); ++i) {
+        const KFCurveNode* former = current->FindChannel(*property);
+        for (int i = 0; former && i < GetReferencedByCount(); ++i) {
             auto* instance = KNyxCast<KNyxTakeNodeContainer>(GetReferencedBy(i));
             const bool mayHave = instance && !instance->HasOnlyNewTake();
             KNyxTakeNode* take = mayHave ? instance->FindTakeNode(current->GetName()) : nullptr;
@@ -398,8 +396,13 @@ bool KNyxTakeNodeContainer::PropertyNotify(eNyxPropertyNotify kind, KNyxProperty
                 continue;
             KNyxProperty own(KNyxPropertyHandle(instance->GetPropertyHandle().GetPage(),
                                                 property->GetPropertyHandle().GetId()));
-            FollowOriginal(own, *take);
+            const KFCurveNode* channel = take->FindChannel(own);
+            if (channel && RepeatsValues(*channel, *former))
+                FollowOriginal(own, *take);
         }
+        UpdateFCurveFromProperty(*property, first);
+        if (current != first)
+            UpdateFCurveFromProperty(*property, current);
     }
     return accepted;
 }

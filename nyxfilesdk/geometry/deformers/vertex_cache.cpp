@@ -91,8 +91,8 @@ KNyxVertexCacheDeformer& KNyxVertexCacheDeformer::operator=(const KNyxVertexCach
 {
     if (this == &other)
         return *this;
-    KNyxDeformer::operator=(other);
     CopyPropertiesFrom(other);
+    KNyxDeformer::operator=(other);
     SetCache(other.GetCache());
     return *this;
 }

@@ -22,8 +22,8 @@ bool KNyxNodeAttribute::ConstructProperties(bool forceSet)
 KNyxNodeAttribute& KNyxNodeAttribute::operator=(const KNyxNodeAttribute& other)
 {
     if (this != &other) {
-        KNyxTakeNodeContainer::operator=(other);
         CopyPropertiesFrom(other);
+        KNyxTakeNodeContainer::operator=(other);
     }
     return *this;
 }

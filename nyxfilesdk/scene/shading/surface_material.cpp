@@ -66,8 +66,8 @@ bool KNyxSurfacePhong::ConstructProperties(bool forceSet)
 KNyxSurfaceMaterial& KNyxSurfaceMaterial::operator=(const KNyxSurfaceMaterial& other)
 {
     if (this != &other) {
-        KNyxShadingObject::operator=(other);
         CopyPropertiesFrom(other);
+        KNyxShadingObject::operator=(other);
     }
     return *this;
 }
@@ -86,17 +86,26 @@ KNyxSurfacePhong& KNyxSurfacePhong::operator=(const KNyxSurfacePhong& other)
 
 KNyxObject* KNyxSurfaceMaterial::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type);
+    auto* clone = CloneObject(*this, container, type);
+    if (clone)
+        clone->CopyTakesFrom(*this); // which instances have as well
+    return clone;
 }
 
 KNyxObject* KNyxSurfaceLambert::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type);
+    auto* clone = CloneObject(*this, container, type);
+    if (clone)
+        clone->CopyTakesFrom(*this); // which instances have as well
+    return clone;
 }
 
 KNyxObject* KNyxSurfacePhong::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type);
+    auto* clone = CloneObject(*this, container, type);
+    if (clone)
+        clone->CopyTakesFrom(*this); // which instances have as well
+    return clone;
 }
 
 bool KNyxSurfaceMaterial::operator==(const KNyxSurfaceMaterial& other) const

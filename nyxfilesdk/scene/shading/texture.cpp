@@ -91,8 +91,8 @@ void KNyxTexture::Reset()
 KNyxTexture& KNyxTexture::operator=(const KNyxTexture& other)
 {
     if (this != &other) {
-        KNyxShadingNode::operator=(other);
         CopyPropertiesFrom(other);
+        KNyxShadingNode::operator=(other);
         SetFileName(other.GetFileName()); // a copy may bring back the name of the original
         CopyFields(other);
         TellInstances();
@@ -112,8 +112,10 @@ void KNyxTexture::CopyFields(const KNyxTexture& other)
 KNyxObject* KNyxTexture::Clone(KNyxObject* container, ECloneType type) const
 {
     KNyxObject* clone = CloneObject(*this, container, type);
-    if (auto* instance = type == eCloneInstance ? KNyxCast<KNyxTexture>(clone) : nullptr)
+    if (auto* instance = type == eCloneInstance ? KNyxCast<KNyxTexture>(clone) : nullptr) {
         instance->mHasOwnFileName = false;
+        instance->CopyTakesFrom(*this);
+    }
     return clone;
 }
 

@@ -1,3 +1,4 @@
+#include "nyxfilesdk/animation/curves/curve.h"
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/animation/takes/take_node_container.h"
@@ -57,6 +58,18 @@ TEST_F(DocumentTakes, AreMadeAndRemovedOnAllMembers)
                  "Not all nodes, textures, materials and shaders have a take called Default");
     EXPECT_TRUE(mDocument->RemoveTake(first->GetTakeNodeName(1))) << "by the take's own text";
     EXPECT_EQ(GetTakeNames(), "Default Run ");
+}
+
+TEST_F(DocumentTakes, HaveAPoseOfEachThingThatIsNew)
+{
+    auto* texture = KNyxTexture::Create(mDocument, "new");
+    for (const auto& [take, value] : {std::pair("Day", 0.5), std::pair("Night", 0.)}) {
+        mDocument->SetCurrentTake(take);
+        texture->TextureAlpha.GetKFCurveNode(true, take);
+        texture->TextureAlpha.Set(value);
+    }
+    EXPECT_EQ(texture->TextureAlpha.GetKFCurve(nullptr, "Day")->GetValue(), 0.5);
+    EXPECT_EQ(texture->TextureAlpha.GetKFCurve(nullptr, "Night")->GetValue(), 0);
 }
 
 TEST_F(DocumentTakes, AreFoundAmongManyByTheirPresentNames)

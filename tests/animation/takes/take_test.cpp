@@ -212,6 +212,26 @@ TEST_F(Takes, FollowTheValuesOfProperties)
     EXPECT_EQ(warp->GetReferenceCount(), 1);
 }
 
+TEST_F(Takes, LeaveInstancesThePosesOfTheirOwn)
+{
+    auto* follower = KNyxCast<Puppet>(mPuppet->Clone(nullptr, KNyxObject::eCloneInstance));
+    auto* other = KNyxCast<Puppet>(mPuppet->Clone(nullptr, KNyxObject::eCloneInstance));
+    for (Puppet* puppet : {mPuppet, follower, other}) {
+        puppet->CreateTakeNode("day");
+        puppet->X.CreateKFCurveNode("day");
+        puppet->SetCurrentTakeNode("day");
+    }
+    other->X.Set(90);
+    other->SetCurrentTakeNode("Default");
+    other->X.Set(mPuppet->X.Get());
+
+    for (double value : {5, 6}) {
+        mPuppet->X.Set(value);
+        EXPECT_EQ(follower->X.GetKFCurve(nullptr, "day")->GetValue(), value);
+        EXPECT_EQ(other->X.GetKFCurve(nullptr, "day")->GetValue(), 90);
+    }
+}
+
 TEST_F(Takes, KeepPropertiesOfSimilarNamesApart)
 {
     const std::pair<const char*, const char*> cases[] = {{"Size", "size"},

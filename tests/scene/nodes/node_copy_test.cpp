@@ -8,6 +8,8 @@
 #include "nyxfilesdk/scene/nodes/node_finder.h"
 #include "nyxfilesdk/scene/nodes/node_limits.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
+#include "nyxfilesdk/scene/shading/texture.h"
 
 using NodeCopy = SceneTest;
 
@@ -135,6 +137,33 @@ TEST_F(NodeCopy, HasTheAnimationIntervalOfAllBelow)
     AddKeys(*light, light->Intensity, nullptr, {15, 30});
     EXPECT_TRUE(node->GetAnimationInterval(start, stop));
     EXPECT_TRUE(start == 5 && stop == 30);
+}
+
+TEST_F(NodeCopy, IsAsStillInEachTakeAsItsOriginal)
+{
+    const std::pair<KNyxTakeNodeContainer*, const char*> originals[] = {
+        {Make("node"), "Visibility"},
+        {KNyxLight::Create(mManager, "light"), "Intensity"},
+        {KNyxSurfacePhong::Create(mManager, "paint"), "ShininessExponent"},
+        {KNyxTexture::Create(mManager, "picture"), "Texture alpha"}};
+    for (const auto& [original, name] : originals) {
+        KNyxProperty property = original->FindProperty(name);
+        property.ModifyFlag(eFlagAnimatable, true);
+        for (const auto& [take, value] : {std::pair("off", 0.), std::pair("on", 0.5)}) {
+            original->CreateTakeNode(take);
+            original->SetCurrentTakeNode(take);
+            property.CreateKFCurveNode(take);
+            property.Set(value);
+        }
+        original->SetCurrentTakeNode("off");
+        for (auto type : {KNyxObject::eCloneInstance, KNyxObject::eCloneCopy}) {
+            KNyxProperty copied = original->Clone(nullptr, type)->FindProperty(name);
+            for (const auto& [take, value] : {std::pair("off", 0.), std::pair("on", 0.5)}) {
+                const KFCurve* curve = copied.GetKFCurve(nullptr, take);
+                EXPECT_TRUE(curve && curve->GetValue() == value) << name << ", " << take << ", " << type;
+            }
+        }
+    }
 }
 
 TEST_F(NodeCopy, KeepsWhatGenericNodesHold)
