@@ -173,13 +173,17 @@ Objects: { Cache: 2, \"Cache::waves\", \"\" {
 expect(0 "point cache \"waves.pc2\" was not copied" ${convert} sea.nyx far/sea.nyx)
 
 # A library stays one, and an object made from one of its own still refers to it.
-set(textures "Definitions: { ObjectType: \"Texture\" { } }\nObjects: { Texture: 2,")
+set(textures "Definitions: { ObjectType: \"Texture\" { }\n ObjectType: \"Video\" { } }\nObjects: { Texture: 2,")
 file(WRITE ${files}/oak.ppm "P3 1 1 255 4 0 0")
 store(woods KNyxLibrary "${textures} \"Texture::oak\", \"\" { FileName: \"oak.ppm\" } }")
 store(room Scene "References: {
     FilePathUrl: \"woods.nyx\" { DocumentPath: \"woods\" }
     Reference: \"oak\", \"External\" { Object: \"Texture::oak\"\n DocumentPath: \"woods\" }
-}\n${textures} \"Texture::floor\", \"\", \"ReferenceTo\", \"oak\" { } }")
+}\n${textures} \"Texture::floor\", \"\", \"ReferenceTo\", \"oak\" { }
+    Texture: 3, \"Texture::wall\", \"\", \"ReferenceTo\", \"oak\" { FileName: \"elm.ppm\" }
+    Video: 4, \"Video::elm\", \"Clip\" { FileName: \"elm.ppm\" }
+}\nConnections: { C: \"OO\", 4, 3 }")
+file(WRITE ${files}/elm.ppm "P3 1 1 255 5 0 0")
 run(${convert} woods.nyx copy.nyx)
 expect(0 "a KNyxLibrary of 2 objects\n" ${convert} copy.nyx binary.nyx)
 expect(1 "holds scenes alone" ${convert} woods.nyx out.nyx binary5)
@@ -193,6 +197,10 @@ foreach(target sent/room.dae "sent5/room.nyx;binary5") # these can't refer to it
         message(FATAL_ERROR "The picture of a library's texture was left behind by ${file}")
     endif()
 endforeach()
+run(${convert} room.nyx sent7/room.nyx)
+if(NOT EXISTS ${files}/sent7/elm.ppm)
+    message(FATAL_ERROR "The picture that a room gave to a library's texture was left behind")
+endif()
 file(REMOVE ${files}/woods.nyx)
 expect(1 "parts would be lost\nThe object \"Texture::oak\" .* is missing\n$" ${convert} copy.nyx out.nyx)
 

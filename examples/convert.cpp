@@ -265,10 +265,11 @@ KString BringPictures(KNyxDocument& document, const char* in, const Target& targ
     const KString folder = GetFolder(target.fileName), mediaFolder = GetMediaFolder(document);
     std::error_code none;
     const bool isSameFolder = fs::equivalent(GetFolder(in).Buffer(), folder.Buffer(), none);
-    // An instance follows its original, unless that lies elsewhere and the new file can't refer to it.
-    auto goesWithOriginal = [&](const KNyxObject& object) {
+    // An instance without a picture of its own follows its original, unless that lies elsewhere and the new
+    // file can't refer to it.
+    auto goesWithOriginal = [&](const KNyxObject& object, bool hasOwnPicture) {
         const KNyxObject* original = object.GetReferenceTo();
-        return original && (target.version > 5 || original->GetDocument() == &document);
+        return original && !hasOwnPicture && (target.version > 5 || original->GetDocument() == &document);
     };
     KString notices;
     KPictureCopies copies(folder, KPictureCopies::eAnyLength, notices);
@@ -277,7 +278,9 @@ KString BringPictures(KNyxDocument& document, const char* in, const Target& targ
     // What a light throws goes the way of a texture.
     std::vector<std::pair<KNyxLight*, KNyxTexture*>> gobos;
     for (int i = 0; auto* light = target.version ? document.GetSrcObject<KNyxLight>(i) : nullptr; ++i) {
-        if (const KString picture = light->FileName.Get(); !picture.IsEmpty() && !goesWithOriginal(*light)) {
+        const bool hasOwnPicture = KNyxXRefManager::GetHolder(light->FileName) == light;
+        if (const KString picture = light->FileName.Get();
+            !picture.IsEmpty() && !goesWithOriginal(*light, hasOwnPicture)) {
             gobos.emplace_back(light, KNyxTexture::Create(&document, ""));
             gobos.back().second->SetFileName(picture);
         }
@@ -285,7 +288,7 @@ KString BringPictures(KNyxDocument& document, const char* in, const Target& targ
     const KNyxXRefManager& xrefs = document.GetNyxSdkManager()->GetXRefManager();
     for (int i = 0; auto* texture = document.GetSrcObject<KNyxTexture>(i); ++i) {
         KString picture = texture->GetFileName();
-        if (picture.IsEmpty() || goesWithOriginal(*texture))
+        if (picture.IsEmpty() || goesWithOriginal(*texture, texture->HasOwnPicture()))
             continue;
         xrefs.GetResolvedUrl(picture, texture->GetDocument(), picture);
         picture = WithSlashes(picture);

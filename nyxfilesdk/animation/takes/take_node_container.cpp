@@ -125,6 +125,11 @@ void KNyxTakeNodeContainer::CopyTakesFrom(const KNyxTakeNodeContainer& other)
     for (const auto& take : other.mTakes)
         mTakes.push_back(std::make_unique<KNyxTakeNode>(*take));
     mCurrentTake = other.mCurrentTake;
+    // As with what joins a document: a copy there shows the take that the others do.
+    const KNyxDocument* document = GetDocument();
+    const char* name = document ? document->GetCurrentTakeName() : "";
+    if (*name && !mTakes.empty())
+        mCurrentTake = std::max(FindTake(name), 0);
 }
 
 void KNyxTakeNodeContainer::Construct(const KNyxObject* from)

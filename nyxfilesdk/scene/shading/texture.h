@@ -50,7 +50,8 @@ public:
     KNyxTypedProperty<EBlendMode> CurrentTextureBlendMode;
     KStringProperty UVSet; // the name of the texture coordinates
 
-    // ---- Files. Without a name the first two change nothing and return false.
+    // ---- Files. Without a name the first two change nothing and return false. A relative one counts from
+    // the folder of the document's file, in a document that has none yet from the working folder.
 
     bool SetFileName(const char* name);
     /// The name comes from the texture's video, which so goes on to decide.

@@ -3,8 +3,10 @@
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/animation/takes/take_node_container.h"
 #include "nyxfilesdk/math/matrix.h"
+#include "nyxfilesdk/objects/clone_manager.h"
 #include "nyxfilesdk/objects/properties/property_table.h"
 #include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/utilities/clone_object.h"
 #include "tests/animation/animated_scene.h"
 
 #include <gtest/gtest.h>
@@ -276,6 +278,9 @@ TEST_F(Takes, ShowInThePlaceOfANode)
     EXPECT_EQ(joined->GetGlobalFromCurrentTake(0).GetT()[0], 1) << "also before the node joins the scene";
     joined->LclTranslation.GetKFCurveNode(true, "run")->KeyAdd(0, proposed);
     joined->SetCurrentTakeNode("run");
+    auto* copy = KNyxCast<KNyxNode>(KCloneNyxObject(joined, scene, KNyxCloneManager::sConnectToClone, 0,
+                                                    KNyxObject::eCloneCopy, {}, 255));
+    EXPECT_EQ(copy->GetGlobalFromCurrentTake(0).GetT()[0], 1) << "or is copied into it";
     scene->GetRootNode()->RemoveChild(joined);
     scene->RemoveNode(joined);
     scene->GetRootNode()->AddChild(joined);
