@@ -58,6 +58,13 @@ void HandOnNewName(KNyxTexture& texture)
             video->SetRelativeFileName(texture.GetRelativeFileName());
         } else {
             texture.DisconnectSrcObject(video);
+            if (!texture.IsAReferenceTo() && video->IsAReferenceTo()) {
+                // Its original was deleted. The film goes on with its speed and length.
+                KNyxVideo* copy = video->TypedClone(texture.GetDocument(), KNyxObject::eCloneCopy);
+                copy->Path.Set(nyxURI(fileName), false);
+                copy->SetRelativeFileName(texture.GetRelativeFileName());
+                texture.ConnectSrcObject(copy);
+            }
             const auto* other = texture.GetSrcObject<KNyxVideo>();
             texture.SetMediaName(other ? other->GetName() : "");
         }
