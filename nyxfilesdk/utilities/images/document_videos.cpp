@@ -41,6 +41,20 @@ bool ServesOnly(const KNyxVideo& video, const KNyxObject& user)
     return !video.IsAReferenceTo();
 }
 
+/// Others go on with the video. Where the original of the texture or light was deleted, its film goes on
+/// there with its speed and length.
+void LeaveVideo(KNyxObject& user, KNyxVideo& video, const KNyxObject& textureOrLight, const KString& fileName,
+                const KString& relativeFileName)
+{
+    user.DisconnectSrcObject(&video);
+    if (textureOrLight.IsAReferenceTo() || !video.IsAReferenceTo())
+        return;
+    KNyxVideo* copy = video.TypedClone(user.GetDocument(), KNyxObject::eCloneCopy);
+    copy->Path.Set(nyxURI(fileName), false);
+    copy->SetRelativeFileName(relativeFileName);
+    user.ConnectSrcObject(copy);
+}
+
 /// In a file the name of the last video wins. So a new name goes to all of them, or the texture leaves them.
 void HandOnNewName(KNyxTexture& texture)
 {
@@ -57,7 +71,7 @@ void HandOnNewName(KNyxTexture& texture)
             video->Path.Set(nyxURI(fileName), false); // the names may differ in case alone
             video->SetRelativeFileName(texture.GetRelativeFileName());
         } else {
-            texture.DisconnectSrcObject(video);
+            LeaveVideo(texture, *video, texture, fileName, texture.GetRelativeFileName());
             const auto* other = texture.GetSrcObject<KNyxVideo>();
             texture.SetMediaName(other ? other->GetName() : "");
         }
@@ -98,7 +112,7 @@ void ConnectLightVideo(KNyxObject& user, const KNyxLight& light, const KNyxDocum
         const bool isRight =
             isCopy || (former == fileName && KNyxXRefManager::GetHolder(video->Path) == video);
         if (!isRight && !ServesOnly(*video, user)) {
-            user.DisconnectSrcObject(video);
+            LeaveVideo(user, *video, light, fileName, relativeFileName);
         } else if (!isRight) {
             video->Path.Set(nyxURI(fileName), false); // the names may differ in case alone
             video->SetRelativeFileName(relativeFileName);

@@ -1159,6 +1159,7 @@ TEST_P(Media, OfInstancesAreThoseOfTheirOriginalUntilItLeaves)
     Embed(true);
     KNyxTexture* wood = AddTexture("wood", "wood.png");
     Export(mScene); // from now on it has a video
+    wood->GetSrcObject<KNyxVideo>()->SetPlaySpeed(2);
     for (const char* name : {"a", "b", "c", "d"}) {
         KCloneNyxObject(wood, mScene, KNyxCloneManager::sConnectToClone, 0, KNyxObject::eCloneInstance, {},
                         255)
@@ -1170,7 +1171,9 @@ TEST_P(Media, OfInstancesAreThoseOfTheirOriginalUntilItLeaves)
     EXPECT_EQ(ListPictures(*scene), "a: oak.png, b: oak.png, c: oak.png, d: oak.png, wood: oak.png, ");
     wood->Destroy();
     Export(scene);
-    EXPECT_EQ(ListPictures(*Import()), "a: oak.png, b: oak.png, c: oak.png, d: oak.png, ");
+    scene = Import();
+    EXPECT_EQ(ListPictures(*scene), "a: oak.png, b: oak.png, c: oak.png, d: oak.png, ");
+    EXPECT_EQ(scene->GetTexture("a")->GetSrcObject<KNyxVideo>()->GetPlaySpeed(), 2);
 }
 
 TEST_P(Media, OfAnotherSceneAreNoneThatLieBesideThisOneLater)

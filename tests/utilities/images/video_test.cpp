@@ -1,10 +1,12 @@
 #include "nyxfilesdk/utilities/images/video.h"
 
 #include "nyxfilesdk/documents/document_info.h"
+#include "nyxfilesdk/objects/clone_manager.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/utilities/clone_object.h"
 #include "tests/objects/manager_test.h"
 
 using namespace nyxsdk_cm_infra;
@@ -119,4 +121,11 @@ TEST_F(VideoTest, DocumentsGiveVideosToWhatNamesFiles)
         EXPECT_STREQ(lamp->GetLight()->GetFileName(), "/found/window.png");
         EXPECT_EQ(lamp->GetSrcObject<KNyxVideo>(), gobo) << "Lamps may share one";
     }
+
+    gobo->SetPlaySpeed(2);
+    auto* placed = KNyxCast<KNyxNode>(KCloneNyxObject(node, scene, KNyxCloneManager::sConnectToClone, 0,
+                                                      KNyxObject::eCloneInstance, {}, 255));
+    node->Destroy();
+    scene->ConnectVideos();
+    EXPECT_EQ(placed->GetSrcObject<KNyxVideo>()->GetPlaySpeed(), 2);
 }
