@@ -53,10 +53,7 @@ void Exchange(KFCurveNode& channel, const int (&sources)[3], const nyxVectorTemp
             continue;
         const KFCurve& source = *old[sources[i]];
         curves[i]->CopyFrom(source);
-        if (!source.StandsForKeys()) // the keys that were here have only moved
-            curves[i]->SetValue(source.GetValue());
-        if (source.FollowsProperty())
-            curves[i]->SetFollowsProperty();
+        curves[i]->SetStandsForKeys(source.StandsForKeys()); // the keys that were here have only moved
     }
 }
 
@@ -289,11 +286,8 @@ void ScaleCurves(const KNyxProperty& property, double factor, int component)
     const KSpecialChannel* special = FindSpecialChannel(property.GetName());
     const bool layersMultiply = special && special->mLayerType == KFCurveNode::eLayerMultiplicative;
     auto scale = [factor](KFCurve& curve) {
-        const bool standsForKeys = curve.StandsForKeys();
         const bool followsProperty = curve.FollowsProperty();
         curve.KeyScaleValueAndTangeant(false, float(factor));
-        if (standsForKeys)
-            curve.SetStandsForKeys();
         if (followsProperty)
             curve.SetFollowsProperty();
     };

@@ -71,7 +71,7 @@ public:
     void SetValue(float value)
     {
         mValue = value;
-        mStandsForKeys = mFollowsProperty = false;
+        mFollowsProperty = false;
         RaiseEditStamp();
     }
     /// For conversions: what the value stands for stays.
@@ -80,10 +80,10 @@ public:
         mValue = value;
         RaiseEditStamp();
     }
-    /// Whether the value stands where keys were that are gone. A new key or value ends it.
+    /// Whether the value stands where keys were that are gone. A new key ends it.
     bool StandsForKeys() const { return mStandsForKeys && KeyGetCount() == 0; }
     /// For filters and takes.
-    void SetStandsForKeys() { mStandsForKeys = true; }
+    void SetStandsForKeys(bool stands = true) { mStandsForKeys = stands; }
     /// Whether the value is only the one that the property had when the curve was made for it.
     bool FollowsProperty() const { return mFollowsProperty; }
     /// For takes.

@@ -372,12 +372,9 @@ void KNyxTakeNodeContainer::UpdateFCurveFromProperty(KNyxProperty& property, KNy
         channel = root;
     if (channel)
         ForEachComponent(*channel, property, [&](int, double value, KFCurve& curve) {
-            const bool standsForKeys = curve.StandsForKeys();
             curve.SetValue(float(value));
             if (take == GetDefaultTakeNode()) // which others are copies of
                 curve.SetFollowsProperty();
-            if (standsForKeys) // a stack may still have them
-                curve.SetStandsForKeys();
         });
 }
 

@@ -195,7 +195,9 @@ TEST_F(StackTakes, BringNoKeysBackThatTheTakeHasLost)
         curve->KeyAppendFast(0, float(property.Get()[0]));
         return curve;
     };
-    makeCurve(mNode->LclTranslation)->KeyClear();
+    KFCurve* still = makeCurve(mNode->LclTranslation);
+    still->KeyClear();
+    still->SetValue(1);
     makeCurve(mNode->LclRotation)->KeyRemove(0);
     mNode->LclTranslation.Set({1, 2, 3});
 
