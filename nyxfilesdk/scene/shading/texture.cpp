@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <utility>
+#include <vector>
 
 namespace nyxsdk_cm_infra
 {
@@ -141,9 +142,15 @@ bool KNyxTexture::StoreName(nyxURI& uri, const char* name)
 
 void KNyxTexture::TellInstances()
 {
-    for (int i = 0; i < GetReferencedByCount(); ++i) {
-        if (auto* instance = KNyxCast<KNyxTexture>(GetReferencedBy(i)))
-            instance->FollowOriginal();
+    std::vector<KNyxTexture*> originals{this};
+    while (!originals.empty()) {
+        const KNyxTexture& original = *originals.back();
+        originals.pop_back();
+        for (int i = 0; i < original.GetReferencedByCount(); ++i) {
+            auto* instance = KNyxCast<KNyxTexture>(original.GetReferencedBy(i));
+            if (instance && instance->TakeNamesOfOriginal())
+                originals.push_back(instance);
+        }
     }
 }
 
@@ -166,16 +173,22 @@ KString KNyxTexture::GetNameOfOriginal() const
     return isElsewhere ? path : name;
 }
 
-void KNyxTexture::FollowOriginal()
+bool KNyxTexture::TakeNamesOfOriginal()
 {
     const auto* original = KNyxCast<KNyxTexture>(GetReferenceTo());
     if (!original || HasOwnPicture())
-        return;
+        return false;
     if (const KString name = GetNameOfOriginal(); !name.IsEmpty())
         mFileName = name;
     if (!original->GetRelativeFileName().IsEmpty())
         mRelativeFileName = original->mRelativeFileName;
-    TellInstances();
+    return true;
+}
+
+void KNyxTexture::FollowOriginal()
+{
+    if (TakeNamesOfOriginal())
+        TellInstances();
 }
 
 void KNyxTexture::LeavePictureToInstances() const

@@ -168,6 +168,8 @@ private:
 
     bool StoreName(nyxURI& uri, const char* name);
     void TellInstances();
+    /// False for one that has its own picture.
+    bool TakeNamesOfOriginal();
     KString GetNameOfOriginal() const;
     void CopyFields(const KNyxTexture& other);
 

@@ -50,6 +50,8 @@ void LeaveVideo(KNyxObject& user, KNyxVideo& video, const KNyxObject& textureOrL
     if (textureOrLight.IsAReferenceTo() || !video.IsAReferenceTo())
         return;
     KNyxVideo* copy = video.TypedClone(user.GetDocument(), KNyxObject::eCloneCopy);
+    if (!copy)
+        return;
     copy->Path.Set(nyxURI(fileName), false);
     copy->SetRelativeFileName(relativeFileName);
     user.ConnectSrcObject(copy);
