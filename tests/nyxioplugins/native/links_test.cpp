@@ -729,6 +729,12 @@ TEST_P(Links, FollowThePictureOfATextureThatWasDuplicated)
     SaveAs(maps, "maps.nyx");
     OpenElsewhere();
     EXPECT_STREQ(mScene->GetTexture("oak")->GetFileName(), (mFolder / "new.png").c_str());
+    std::filesystem::rename(mFolder / "maps.nyx", mFolder / "away");
+    OpenElsewhere();
+    SaveAs(mScene, "scene.nyx");
+    std::filesystem::rename(mFolder / "away", mFolder / "maps.nyx");
+    OpenElsewhere();
+    EXPECT_STREQ(mScene->GetTexture("oak")->GetFileName(), (mFolder / "new.png").c_str());
     std::filesystem::remove(mFolder / "new.png");
     OpenElsewhere(); // the level knows where another one is
     EXPECT_STREQ(mScene->GetTexture("oak")->GetFileName(), (mFolder / "old.png").c_str());

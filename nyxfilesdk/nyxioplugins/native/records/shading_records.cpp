@@ -202,8 +202,13 @@ void WriteRelativeName(KRecordWriter& out, const char* name, KNyxTexture& textur
                       : KString(out.GetFile().GetRelativeFilePath(relativeName)));
 }
 
-/// An instance whose record tells no name has those of its original.
-bool HasNameOfOriginal(KNyxTexture&, KNyxTexture& texture) { return !texture.HasOwnPicture(); }
+/// An instance whose record tells no name has those of its original. LeaveFormerPicture gives a missing one
+/// the name of the picture that serves in its place.
+bool HasNameOfOriginal(KNyxTexture& original, KNyxTexture& texture)
+{
+    return !texture.HasOwnPicture() ||
+           (FindMissingOriginal(original) && original.GetFileName() == texture.GetFileName());
+}
 
 constexpr KFieldAccess<KNyxTexture> MakeNameAccess()
 {
@@ -226,7 +231,11 @@ constexpr KFieldAccess<KNyxTexture> MakeRelativeNameAccess()
 /// where the other one is missing.
 void LeaveFormerPicture(KNyxTexture& texture)
 {
-    const auto* original = KNyxCast<KNyxTexture>(texture.GetReferenceTo());
+    auto* original = KNyxCast<KNyxTexture>(texture.GetReferenceTo());
+    if (original && FindMissingOriginal(*original)) {
+        original->SetFileName(texture.GetFileName());
+        return;
+    }
     KString path;
     if (!original || !texture.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(
                          original->GetFileName(), original->GetDocument(), path))
