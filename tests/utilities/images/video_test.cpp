@@ -123,9 +123,14 @@ TEST_F(VideoTest, DocumentsGiveVideosToWhatNamesFiles)
     }
 
     gobo->SetPlaySpeed(2);
-    auto* placed = KNyxCast<KNyxNode>(KCloneNyxObject(node, scene, KNyxCloneManager::sConnectToClone, 0,
-                                                      KNyxObject::eCloneInstance, {}, 255));
-    node->Destroy();
-    scene->ConnectVideos();
-    EXPECT_EQ(placed->GetSrcObject<KNyxVideo>()->GetPlaySpeed(), 2);
+    for (const bool isOriginalDeleted : {false, true}) {
+        auto* placed = KNyxCast<KNyxNode>(KCloneNyxObject(node, scene, KNyxCloneManager::sConnectToClone, 0,
+                                                          KNyxObject::eCloneInstance, {}, 255));
+        if (isOriginalDeleted)
+            node->Destroy();
+        else
+            placed->GetLight()->FileName.Set("/shots/gobos/rain.avi");
+        scene->ConnectVideos();
+        EXPECT_EQ(placed->GetSrcObject<KNyxVideo>()->GetPlaySpeed(), 2) << isOriginalDeleted;
+    }
 }
