@@ -146,12 +146,14 @@ void ConnectTextureVideo(KNyxTexture& texture)
             return;                     // nobody can tell what its video shows there
         ConnectTextureVideo(*original); // the video of the instance follows
         const auto* shown = original->GetSrcObject<KNyxVideo>();
+        const bool hasVideo =
+            texture.GetSrcObject<KNyxVideo>() || texture.GetDocument() != original->GetDocument();
         for (int i = texture.GetSrcObjectCount<KNyxVideo>() - 1; i >= 0; --i) {
             KNyxVideo* video = texture.GetSrcObject<KNyxVideo>(i);
             if (!shown || video->GetURI() != shown->GetURI())
                 texture.DisconnectSrcObject(video);
         }
-        if (shown && !texture.GetSrcObject<KNyxVideo>() && texture.GetDocument() != original->GetDocument())
+        if (shown && hasVideo && !texture.GetSrcObject<KNyxVideo>())
             texture.ConnectSrcObject(shown->Clone(texture.GetDocument(), KNyxObject::eCloneInstance));
         return;
     }
