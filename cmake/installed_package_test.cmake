@@ -201,6 +201,16 @@ run(${convert} room.nyx sent7/room.nyx)
 if(NOT EXISTS ${files}/sent7/elm.ppm)
     message(FATAL_ERROR "The picture that a room gave to a library's texture was left behind")
 endif()
+file(WRITE ${files}/shed.nyx "; NYX 7.0.0 project file\nNYXHeaderExtension: { NYXVersion: 7000 }
+Documents: {\n Count: 2\n Document: 1, \"shed\", \"Scene\" { }\n Document: 5, \"inside\", \"KNyxLibrary\" { }\n}
+References: { Reference: \"oak\", \"Internal\" { Object: 2, \"Texture::oak\"\n DocumentPath: \"shed\", \"inside\" } }
+${textures} \"Texture::oak\", \"\", \"Doc\", 5 { FileName: \"oak.ppm\" }
+    Texture: 3, \"Texture::floor\", \"\", \"ReferenceTo\", \"oak\" { }
+}\nConnections: { C: \"OO\", 5, 1 }\n")
+run(${convert} shed.nyx built/shed.nyx)
+if(NOT EXISTS ${files}/built/oak.ppm)
+    message(FATAL_ERROR "The picture of a library inside of a scene was left behind")
+endif()
 file(REMOVE ${files}/woods.nyx)
 expect(1 "parts would be lost\nThe object \"Texture::oak\" .* is missing\n$" ${convert} copy.nyx out.nyx)
 

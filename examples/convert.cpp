@@ -266,10 +266,16 @@ KString BringPictures(KNyxDocument& document, const char* in, const Target& targ
     std::error_code none;
     const bool isSameFolder = fs::equivalent(GetFolder(in).Buffer(), folder.Buffer(), none);
     // An instance without a picture of its own follows its original, unless that lies elsewhere and the new
-    // file can't refer to it.
+    // file can't refer to it. Scenes of version 7 have the originals in libraries inside.
     auto goesWithOriginal = [&](const KNyxObject& object, bool hasOwnPicture) {
         const KNyxObject* original = object.GetReferenceTo();
-        return original && !hasOwnPicture && (target.version > 5 || original->GetDocument() == &document);
+        if (!original || hasOwnPicture)
+            return false;
+        const KNyxDocument* home = original->GetDocument();
+        const KNyxDocument* outermost = home;
+        while (outermost && outermost->GetDocument())
+            outermost = outermost->GetDocument();
+        return home == &document || (target.version > 5 && outermost != &document);
     };
     KString notices;
     KPictureCopies copies(folder, KPictureCopies::eAnyLength, notices);

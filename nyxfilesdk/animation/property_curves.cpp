@@ -177,14 +177,13 @@ bool HasOwnValue(const KNyxTakeNode& take, const KNyxProperty& property, double 
     return hasOwn;
 }
 
-void FollowOriginal(KNyxProperty& property, KNyxTakeNode& take)
+bool FollowsOriginal(const KNyxProperty& property, const KNyxTakeNode& take)
 {
-    auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
+    const KNyxObject* object = property.GetNyxObject();
     if (!object || !object->IsAReferenceTo() || property.GetValueInheritType() != eInherit)
-        return;
+        return false;
     const KFCurveNode* channel = take.FindChannel(property);
-    if (channel && channel->KeyGetCount(true) == 0)
-        object->UpdateFCurveFromProperty(property, &take);
+    return channel && channel->KeyGetCount(true) == 0;
 }
 
 bool RepeatsValues(const KFCurveNode& channel, const KFCurveNode& original)

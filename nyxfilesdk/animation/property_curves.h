@@ -35,8 +35,9 @@ inline constexpr double kPrecisionOfCurves = 5e-7, kPrecisionOfTexts = 1e-5;
 /// Whether the take has keys for the property, or another value that was set for it.
 bool HasOwnValue(const KNyxTakeNode& take, const KNyxProperty& property, double precision);
 
-/// Gives the take of an instance the value that the original has now, unless one of the two has its own.
-void FollowOriginal(KNyxProperty& property, KNyxTakeNode& take);
+/// Whether the property belongs to an instance and has the value of the original, and no keys in the take. A
+/// pose there may still be its own.
+bool FollowsOriginal(const KNyxProperty& property, const KNyxTakeNode& take);
 
 /// Whether the channel of an instance has no pose of its own: it has what that of the original has, or
 /// follows the property.

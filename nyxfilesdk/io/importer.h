@@ -67,7 +67,8 @@ public:
     // What the open file says about itself.
 
     void GetFileVersion(int& major, int& minor, int& revision) const;
-    /// The system and the unit of the scene, with ParseForGlobalSettings.
+    /// The system and the unit of a native file, with ParseForGlobalSettings. Other formats give the
+    /// defaults: there the settings of the scene tell them after Import.
     bool GetAxisInfo(KNyxAxisSystem* axisSystem, KNyxSystemUnit* systemUnit) const;
     /// With ParseForStatistics.
     bool GetStatistics(KNyxStatistics* statistics) const;

@@ -378,6 +378,31 @@ void KNyxTakeNodeContainer::UpdateFCurveFromProperty(KNyxProperty& property, KNy
         });
 }
 
+/// The property in its take, and in the takes of that name of all instances that show what it has there, also
+/// by way of other instances.
+static std::vector<std::pair<KNyxProperty, KNyxTakeNode*>> FindFollowers(const KNyxProperty& property,
+                                                                         KNyxTakeNode& take)
+{
+    std::vector<std::pair<KNyxProperty, KNyxTakeNode*>> followers = {{property, &take}};
+    for (size_t next = 0; next < followers.size(); ++next) {
+        const KNyxProperty original = followers[next].first;
+        const KNyxObject* object = original.GetNyxObject();
+        const KFCurveNode* channel = followers[next].second->FindChannel(original);
+        for (int i = 0; channel && i < object->GetReferencedByCount(); ++i) {
+            auto* instance = KNyxCast<KNyxTakeNodeContainer>(object->GetReferencedBy(i));
+            const bool mayHave = instance && !instance->HasOnlyNewTake();
+            KNyxTakeNode* ownTake = mayHave ? instance->FindTakeNode(take.GetName()) : nullptr;
+            if (!ownTake)
+                continue;
+            const KNyxProperty own(KNyxPropertyHandle(instance->GetPropertyHandle().GetPage(),
+                                                      original.GetPropertyHandle().GetId()));
+            if (FollowsOriginal(own, *ownTake) && RepeatsValues(*ownTake->FindChannel(own), *channel))
+                followers.emplace_back(own, ownTake);
+        }
+    }
+    return followers;
+}
+
 bool KNyxTakeNodeContainer::PropertyNotify(eNyxPropertyNotify kind, KNyxProperty* property)
 {
     if (!property)
@@ -389,22 +414,10 @@ bool KNyxTakeNodeContainer::PropertyNotify(eNyxPropertyNotify kind, KNyxProperty
     KNyxTakeNode* current = mTakes[size_t(mCurrentTake)].get();
     KNyxTakeNode* first = mTakes[0].get();
     if ((current->FindKFCurveNode() || first->FindKFCurveNode()) && property->GetFlag(eFlagAnimatable)) {
-        const KFCurveNode* former = current->FindChannel(*property);
-        for (int i = 0; former && i < GetReferencedByCount(); ++i) {
-            auto* instance = KNyxCast<KNyxTakeNodeContainer>(GetReferencedBy(i));
-            const bool mayHave = instance && !instance->HasOnlyNewTake();
-            KNyxTakeNode* take = mayHave ? instance->FindTakeNode(current->GetName()) : nullptr;
-            if (!take)
-                continue;
-            KNyxProperty own(KNyxPropertyHandle(instance->GetPropertyHandle().GetPage(),
-                                                property->GetPropertyHandle().GetId()));
-            const KFCurveNode* channel = take->FindChannel(own);
-            if (channel && RepeatsValues(*channel, *former))
-                FollowOriginal(own, *take);
-        }
+        auto followers = FindFollowers(*property, *current);
         UpdateFCurveFromProperty(*property, first);
-        if (current != first)
-            UpdateFCurveFromProperty(*property, current);
+        for (auto& [own, take] : followers)
+            KNyxCast<KNyxTakeNodeContainer>(own.GetNyxObject())->UpdateFCurveFromProperty(own, take);
     }
     return accepted;
 }

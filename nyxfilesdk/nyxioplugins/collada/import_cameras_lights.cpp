@@ -110,6 +110,10 @@ bool KColladaImport::ImportCamera(Element element)
                 mReport.WarnOnce("Unrecognized ", kColladaOwnProfile, " camera parameter: ", name);
         });
     }
+    // What a camera sees is computed from its focal length.
+    const bool hasTwoAngles = camera.GetApertureMode() == KNyxCamera::eHorizontalAndVertical;
+    camera.FocalLength.Set(
+        camera.ComputeFocalLength((hasTwoAngles ? camera.FieldOfViewX : camera.FieldOfView).Get()));
     return true;
 }
 

@@ -169,7 +169,9 @@ public:
     void SetFarPlane(double distance);
     double GetFarPlane() const { return FarPlane.Get(); }
 
-    // ---- What is seen. Both matrices are the identity when the camera's or the picture's values give none.
+    // ---- What is seen. The focal length tells how much: who sets an angle of view, or reads a VTS file,
+    // sets it to ComputeFocalLength of that first. Both matrices are the identity when the camera's or the
+    // picture's values give none.
 
     KNyxMatrix ComputePerspective(int pixelWidth, int pixelHeight, bool includePostPerspective) const;
     /// The screen reaches from -1 to 1.

@@ -224,7 +224,8 @@ private:
             const KFCurveNode* axis = channel ? channel->FindRecursive(GetAxisName(i)) : nullptr;
             if (axis && axis->FCurveGet()) {
                 curves.mCurves[i] = axis->FCurveGet();
-                curves.mDefaults[i] = axis->FCurveGet()->GetValue();
+                if (axis->FCurveGet()->GetValue() != float(mOld[i]))
+                    curves.mDefaults[i] = axis->FCurveGet()->GetValue();
             }
         }
         if (const KFCurveNode* rotation = FindChannel(take, eR); rotation && rotation->GetUseQuaternion())
@@ -306,7 +307,7 @@ private:
         }
     }
 
-    void Convert(KCurves& curves) const
+    void Convert(KCurves& curves)
     {
         const bool samplesT = (mChange.mSwings && (curves.HasKeys(eR) || curves.HasKeys(eS))) ||
                               (mChange.mClamps && curves.HasKeys(eT));
@@ -321,8 +322,13 @@ private:
                 curves.mCurves[i]->KeyIncValue(key, shift);
         }
         curves.mDefaults = defaults;
-        for (int i = 0; i < (mChange.mTurns ? 6 : 3); ++i)
-            curves.mCurves[i]->ConvertValue(float(defaults[i]));
+        for (int i = 0; i < (mChange.mTurns ? 6 : 3); ++i) {
+            const float value = float(defaults[i]);
+            if (value == float(mNew[i]))
+                curves.mCurves[i]->ConvertValue(value);
+            else // no longer the property's: what is posed for the take has moved it
+                curves.mCurves[i]->SetValue(value);
+        }
     }
 
     bool Sample(KCurves& curves) const

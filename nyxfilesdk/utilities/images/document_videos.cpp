@@ -41,13 +41,11 @@ bool ServesOnly(const KNyxVideo& video, const KNyxObject& user)
     return !video.IsAReferenceTo();
 }
 
-/// Others go on with the video. Where the original of the texture or light was deleted, its film goes on
-/// there with its speed and length.
-void LeaveVideo(KNyxObject& user, KNyxVideo& video, const KNyxObject& textureOrLight, const KString& fileName,
-                const KString& relativeFileName)
+/// Others go on with the video. What an instance has told of its film, such as speed and length, stays.
+void LeaveVideo(KNyxObject& user, KNyxVideo& video, const KString& fileName, const KString& relativeFileName)
 {
     user.DisconnectSrcObject(&video);
-    if (textureOrLight.IsAReferenceTo() || !video.IsAReferenceTo())
+    if (!video.IsAReferenceTo())
         return;
     KNyxVideo* copy = video.TypedClone(user.GetDocument(), KNyxObject::eCloneCopy);
     if (!copy)
@@ -73,7 +71,7 @@ void HandOnNewName(KNyxTexture& texture)
             video->Path.Set(nyxURI(fileName), false); // the names may differ in case alone
             video->SetRelativeFileName(texture.GetRelativeFileName());
         } else {
-            LeaveVideo(texture, *video, texture, fileName, texture.GetRelativeFileName());
+            LeaveVideo(texture, *video, fileName, texture.GetRelativeFileName());
             const auto* other = texture.GetSrcObject<KNyxVideo>();
             texture.SetMediaName(other ? other->GetName() : "");
         }
@@ -114,7 +112,7 @@ void ConnectLightVideo(KNyxObject& user, const KNyxLight& light, const KNyxDocum
         const bool isRight =
             isCopy || (former == fileName && KNyxXRefManager::GetHolder(video->Path) == video);
         if (!isRight && !ServesOnly(*video, user)) {
-            LeaveVideo(user, *video, light, fileName, relativeFileName);
+            LeaveVideo(user, *video, fileName, relativeFileName);
         } else if (!isRight) {
             video->Path.Set(nyxURI(fileName), false); // the names may differ in case alone
             video->SetRelativeFileName(relativeFileName);
@@ -148,12 +146,14 @@ void ConnectTextureVideo(KNyxTexture& texture)
             return;                     // nobody can tell what its video shows there
         ConnectTextureVideo(*original); // the video of the instance follows
         const auto* shown = original->GetSrcObject<KNyxVideo>();
+        const bool hasVideo =
+            texture.GetSrcObject<KNyxVideo>() || texture.GetDocument() != original->GetDocument();
         for (int i = texture.GetSrcObjectCount<KNyxVideo>() - 1; i >= 0; --i) {
             KNyxVideo* video = texture.GetSrcObject<KNyxVideo>(i);
             if (!shown || video->GetURI() != shown->GetURI())
                 texture.DisconnectSrcObject(video);
         }
-        if (shown && !texture.GetSrcObject<KNyxVideo>() && texture.GetDocument() != original->GetDocument())
+        if (shown && hasVideo && !texture.GetSrcObject<KNyxVideo>())
             texture.ConnectSrcObject(shown->Clone(texture.GetDocument(), KNyxObject::eCloneInstance));
         return;
     }

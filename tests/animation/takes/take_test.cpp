@@ -217,8 +217,9 @@ TEST_F(Takes, FollowTheValuesOfProperties)
 TEST_F(Takes, LeaveInstancesThePosesOfTheirOwn)
 {
     auto* follower = KNyxCast<Puppet>(mPuppet->Clone(nullptr, KNyxObject::eCloneInstance));
+    auto* distant = KNyxCast<Puppet>(follower->Clone(nullptr, KNyxObject::eCloneInstance));
     auto* other = KNyxCast<Puppet>(mPuppet->Clone(nullptr, KNyxObject::eCloneInstance));
-    for (Puppet* puppet : {mPuppet, follower, other}) {
+    for (Puppet* puppet : {mPuppet, follower, distant, other}) {
         puppet->CreateTakeNode("day");
         puppet->X.CreateKFCurveNode("day");
         puppet->SetCurrentTakeNode("day");
@@ -230,6 +231,7 @@ TEST_F(Takes, LeaveInstancesThePosesOfTheirOwn)
     for (double value : {5, 6}) {
         mPuppet->X.Set(value);
         EXPECT_EQ(follower->X.GetKFCurve(nullptr, "day")->GetValue(), value);
+        EXPECT_EQ(distant->X.GetKFCurve(nullptr, "day")->GetValue(), value);
         EXPECT_EQ(other->X.GetKFCurve(nullptr, "day")->GetValue(), 90);
     }
 }

@@ -185,6 +185,7 @@ TEST_F(ColladaReader, ReadsSettingsCamerasAndLights)
         KNyxVector4(camera->FieldOfViewX.Get(), camera->FieldOfViewY.Get(), camera->FocusDistance.Get()),
         KNyxVector4(50, 30, 10));
     EXPECT_EQ(camera->GetApertureWidth(), 1.41732);
+    EXPECT_NEAR(camera->ComputeFieldOfView(camera->FocalLength.Get()), 50, 1e-6);
     EXPECT_TRUE(std::isfinite(camera->AspectHeight.Get()));
     EXPECT_EQ(camera->FieldOfViewY.GetKFCurve()->Evaluate(Seconds(2)), 90);
 

@@ -735,9 +735,37 @@ TEST_P(Links, FollowThePictureOfATextureThatWasDuplicated)
     std::filesystem::rename(mFolder / "away", mFolder / "maps.nyx");
     OpenElsewhere();
     EXPECT_STREQ(mScene->GetTexture("oak")->GetFileName(), (mFolder / "new.png").c_str());
-    std::filesystem::remove(mFolder / "new.png");
-    OpenElsewhere(); // the level knows where another one is
-    EXPECT_STREQ(mScene->GetTexture("oak")->GetFileName(), (mFolder / "old.png").c_str());
+}
+
+TEST_P(Links, FollowThingsOfALibraryThatShareTheirName)
+{
+    auto* paints = KNyxLibrary::Create(mManager, "paints");
+    auto* red = KNyxSurfacePhong::Create(paints, "paint");
+    SaveAs(paints, "paints.nyx");
+    auto* blue = KNyxCast<KNyxSurfacePhong>(
+        KCloneNyxObject(red, paints, KNyxCloneManager::sConnectToClone, 0, KNyxObject::eCloneCopy, {}, 255));
+    SaveAs(paints, "paints.nyx");
+    for (KNyxSurfacePhong* original : {red, blue})
+        paints->CloneAsset(original, mScene);
+    SaveAs(mScene, "scene.nyx");
+    red->GetShininess().Set(7);
+    blue->GetShininess().Set(8);
+    SaveAs(paints, "paints.nyx");
+    auto getShininess = [&] {
+        return std::vector{KNyxCast<KNyxSurfacePhong>(mScene->GetMaterial(0))->GetShininess().Get(),
+                           KNyxCast<KNyxSurfacePhong>(mScene->GetMaterial(1))->GetShininess().Get()};
+    };
+    OpenElsewhere();
+    EXPECT_EQ(getShininess(), (std::vector{7., 8.}));
+    OpenElsewhere([&] { // with a library that a script has made anew
+        auto* made = KNyxLibrary::Create(mManager, "paints");
+        for (double shininess : {30, 31})
+            KNyxSurfacePhong::Create(made, "paint")->GetShininess().Set(shininess);
+        SaveAs(made, "paints.nyx");
+        made->Destroy();
+        mPath = mFolder / "scene.nyx";
+    });
+    EXPECT_EQ(getShininess(), (std::vector{20., 20.}));
 }
 
 TEST_P(Links, FollowTheirOriginalToAnotherVideo)

@@ -169,6 +169,23 @@ TEST_F(PivotConversion, ResetKeepsEveryPoint)
     EXPECT_EQ(mWarnings, "");
 }
 
+TEST_F(PivotConversion, ResetLeavesAGateOnItsHingeInEachClipOfAFile)
+{
+    KNyxNode* gate = Make("gate", mScene->GetRootNode());
+    gate->SetPivotState(kSource, KNyxNode::ePivotsUsed);
+    gate->SetRotationPivot(kSource, {20, 0, 0});
+    for (auto [take, angle] : {std::pair("open", 90), {"shut", 0}}) {
+        mScene->SetCurrentTake(take);
+        gate->LclRotation.GetKFCurveNode(true);
+        gate->LclRotation.Set({0, 0, double(angle)});
+    }
+    gate->ResetPivotSetAndConvertAnimation();
+    const KTakeStacks stacks(*mScene);
+    auto* open = KNyxCast<KNyxAnimStack>(mScene->FindSrcObject(KNyxAnimStack::ClassId, "open"));
+    auto* x = gate->LclTranslation.GetCurve<KNyxAnimCurveKFCurve>(open->GetSrcObject<KNyxAnimLayer>(), "X");
+    EXPECT_TRUE(x && x->Evaluate(0) == 20);
+}
+
 TEST_F(PivotConversion, ResetKeepsPosesBetweenTheFrames)
 {
     const KTime time = 10 * kFrame + kFrame / 2;

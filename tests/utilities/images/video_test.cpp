@@ -129,3 +129,24 @@ TEST_F(VideoTest, DocumentsGiveVideosToWhatNamesFiles)
     scene->ConnectVideos();
     EXPECT_EQ(placed->GetSrcObject<KNyxVideo>()->GetPlaySpeed(), 2);
 }
+
+TEST_F(VideoTest, FilmsOfInstancesKeepTheirSpeedWhenTheyAreExchanged)
+{
+    KNyxScene* scene = KNyxScene::Create(mManager, "scene");
+    KNyxTexture* screens[] = {KNyxTexture::Create(scene, "screen"), nullptr, nullptr};
+    screens[0]->SetFileName("/films/sun.avi");
+    scene->ConnectVideos();
+    for (int i : {1, 2}) {
+        screens[i] =
+            KNyxCast<KNyxTexture>(KCloneNyxObject(screens[i - 1], scene, KNyxCloneManager::sConnectToClone, 0,
+                                                  KNyxObject::eCloneInstance, {}, 255));
+    }
+    screens[1]->SetFileName("/films/rain.avi");
+    screens[1]->GetSrcObject<KNyxVideo>()->SetPlaySpeed(2);
+    scene->ConnectVideos();
+    for (int i : {1, 2}) {
+        ASSERT_EQ(screens[i]->GetSrcObjectCount<KNyxVideo>(), 1) << i;
+        EXPECT_EQ(screens[i]->GetSrcObject<KNyxVideo>()->GetPlaySpeed(), 2) << i;
+        EXPECT_EQ(screens[i]->GetFileName(), "/films/rain.avi") << i;
+    }
+}

@@ -50,12 +50,14 @@ bool ComesFrom(const KNyxDocument& document, const std::unordered_set<KString>& 
     return false;
 }
 
-/// Of objects with one name the first one counts: the others joined the document after the reference was
-/// written.
+/// By their names, and by the identities of those that have one. Of objects with one name the first one
+/// counts: the others joined the document after the reference was written.
 std::unordered_map<KString, KNyxObject*> ListByName(const KNyxDocument& document)
 {
     std::unordered_map<KString, KNyxObject*> members;
     for (int i = 0; KNyxObject* member = document.GetSrcObject(i); ++i) {
+        if (const KString identity = GetIdentity(*member); !identity.IsEmpty())
+            members.try_emplace(identity, member);
         KNyxObject*& first = members.try_emplace(GetNameInFile(*member), member).first->second;
         if (GetPlaceStamp(*member) < GetPlaceStamp(*first))
             first = member;
@@ -87,6 +89,7 @@ void KReadReferences::ReadSection(KRecordReader& in)
             reference.id = in.NextId();
         reference.document = ReadDocumentNames(in);
         in.Get("Identity", reference.identity);
+        in.Get("IsNamesake", reference.isNamesake);
         reference.path = JoinNames(reference.document);
         const std::span<const KString> names = reference.document;
         for (size_t count = 0; reference.isExternal && count <= names.size(); ++count)
@@ -148,8 +151,9 @@ void KReadReferences::Resolve(const KNyxDocument& target)
         const auto wanted = external.find(document->GetPathToRootDocument());
         const std::unordered_map<KString, KNyxObject*> members = ListByName(*document);
         for (KReference* reference : wanted->second) {
-            const auto found = members.find(reference->objectName);
-            if (found != members.end() && IsMeant(*found->second, reference->identity))
+            const KString& identity = reference->identity;
+            const auto found = members.find(identity.IsEmpty() ? reference->objectName : identity);
+            if (found != members.end())
                 reference->object = found->second;
         }
     }
@@ -170,9 +174,11 @@ KNyxObject* KReadReferences::ReplaceMissing(KRecordReader& in, const KString& na
                                             const kNyxClassId& classId)
 {
     const auto found = mPlaces.find(name);
-    if (found == mPlaces.end() || !mReferences[found->second].isExternal || !IsFollowed(classId))
+    if (found == mPlaces.end() || !IsFollowed(classId))
         return nullptr;
     KReference& reference = mReferences[found->second];
+    if (!reference.isExternal || reference.isNamesake)
+        return nullptr;
     // Textures and lights have their pictures from their own originals, whose videos may be made anew.
     if (!classId.Is(KNyxVideo::ClassId)) {
         in.GetError().SetLastErrorID(KNyxReaderErrors::eUnidentifiedError);

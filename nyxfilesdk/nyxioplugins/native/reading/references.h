@@ -21,7 +21,8 @@ public:
     /// Null for an unknown name and for an object that is not there, or not yet.
     KNyxObject* Find(const KRecordReader& in, const KString& name) const;
     /// Makes an object that stands for a missing one outside the file, which leaves an error while the read
-    /// goes on. Null for all others, and for one that instances don't follow.
+    /// goes on. Null for all others, for one that instances don't follow, and for one that shared its name:
+    /// its instances have their values.
     KNyxObject* ReplaceMissing(KRecordReader& in, const KString& name, const kNyxClassId& classId);
 
 private:
@@ -31,8 +32,8 @@ private:
         KString path;            // the same: "Library::Chairs"
         KString objectName;
         long long id = -1;
-        KString identity; // of an external one that was new
-        bool isExternal = false;
+        KString identity; // of an external one that was new, or shared its name
+        bool isExternal = false, isNamesake = false;
         KNyxWeakPointer<KNyxObject> object; // of an external one, or what stands for it
     };
 

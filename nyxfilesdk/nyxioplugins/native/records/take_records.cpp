@@ -828,9 +828,10 @@ private:
         if (!channel)
             return nullptr;
         ReadCurves(mContent, *channel);
-        const auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
+        auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
         if (KNyxTakeNode* take = object ? object->FindTakeNode(mInfo.mName) : nullptr) {
-            FollowOriginal(property, *take); // it repeats what that had when the file was written
+            if (FollowsOriginal(property, *take)) // it repeats what that had when the file was written
+                object->UpdateFCurveFromProperty(property, take);
             mRepeated.Add(property, *take, *channel);
         }
         return channel;

@@ -19,8 +19,10 @@
 #include "nyxfilesdk/scene/scene.h"
 
 #include <algorithm>
+#include <map>
 #include <ranges>
 #include <set>
+#include <utility>
 
 namespace nyxsdk_cm_infra
 {
@@ -306,7 +308,7 @@ void WriteFilePath(KRecordWriter& out, const KDocumentPlace::KFile& file)
 }
 
 void WriteReference(KRecordWriter& out, const KNyxObject& original, const KReferencedDocument& home,
-                    const KString& name, bool isNew)
+                    const KString& name, bool isNew, bool isNamesake)
 {
     auto block = out.OpenBlock("Reference", name, home.isInternal ? "Internal" : "External");
     const KString fullName = GetReferenceName(original);
@@ -318,8 +320,31 @@ void WriteReference(KRecordWriter& out, const KNyxObject& original, const KRefer
         out.Put("Object", fullName);
     WriteNames(out, home.place.names);
     if (const KString identity = GetIdentity(original);
-        !identity.IsEmpty() && (isNew || FindMissingOriginal(original)))
+        !identity.IsEmpty() && (isNew || isNamesake || FindMissingOriginal(original)))
         out.Put("Identity", identity);
+    if (isNamesake)
+        out.Put("IsNamesake", true);
+}
+
+/// Links can't tell things of a library that share their name by that.
+void IdentifyNamesakes(const KDocumentContent& content)
+{
+    std::unordered_set<KString> identities; // a file may have been read into the library twice
+    auto identify = [&](const KNyxObject& object) {
+        if (const KString known = GetIdentity(object); known.IsEmpty() || !identities.insert(known).second)
+            SetIdentity(object, MakeIdentity());
+    };
+    std::map<std::pair<const KNyxDocument*, KString>, const KNyxObject*> single;
+    for (const auto& [object, document] : content.GetMembers()) {
+        if (!document->Is(KNyxLibrary::ClassId) || !IsFollowed(object->GetRuntimeClassId()))
+            continue;
+        const auto [place, isFirst] = single.try_emplace({document, GetNameInFile(*object)}, object);
+        if (isFirst)
+            continue;
+        if (const KNyxObject* first = std::exchange(place->second, nullptr))
+            identify(*first);
+        identify(*object);
+    }
 }
 
 } // namespace
@@ -349,13 +374,6 @@ void WriteReferences(KRecordWriter& out, const KDocumentContent& content)
     std::vector<KReferencedDocument> referenced = FindOriginals(out, content);
     const KSameFiles sameFiles(*out.GetDocument().GetNyxSdkManager());
     const KNamesElsewhere names(referenced, out.GetDocument(), sameFiles);
-    for (KReferencedDocument& next : referenced) {
-        if (next.document && !next.isInternal)
-            std::erase_if(next.originals, [&](const KNyxObject* original) {
-                return names.Count(next, *original) > 1 || CountNameInFile(*original) > 1;
-            });
-    }
-    std::erase_if(referenced, [](const KReferencedDocument& next) { return next.originals.empty(); });
 
     std::set<std::pair<KString, KString>> written;
     std::unordered_set<KString> inside; // readers would load what has such a path into the document around it
@@ -383,13 +401,17 @@ void WriteReferences(KRecordWriter& out, const KDocumentContent& content)
         for (const KNyxObject* original : next.originals) {
             const KString name = KString("Reference_") + ++number;
             const bool isKnown = mayBeFound(*original), isInFile = !isOpen || IsInFile(*original);
-            const bool isExpected = isKnown && !isInFile;
-            if (isExpected && GetIdentity(*original).IsEmpty())
+            // Or shared it when its document was read
+            const bool isNamesake =
+                isOpen && (names.Count(next, *original) > 1 || CountNameInFile(*original) > 1);
+            const bool isExpected = isKnown && (!isInFile || isNamesake);
+            if ((isExpected || isNamesake) && GetIdentity(*original).IsEmpty())
                 SetIdentity(*original, MakeIdentity());
-            out.NameOriginal(*original, {name, next.isInternal, isKnown && isInFile, isExpected});
-            WriteReference(out, *original, next, name, isExpected);
+            out.NameOriginal(*original, {name, next.isInternal, isKnown && !isExpected, isExpected});
+            WriteReference(out, *original, next, name, isExpected, isNamesake);
         }
     }
+    IdentifyNamesakes(content);
     for (const KDocumentContent::KMember& member : content.GetMembers()) {
         if (const KString identity = GetIdentity(*member.object); !identity.IsEmpty())
             out.Put("Identity", member.object, identity);
