@@ -762,6 +762,23 @@ TEST_P(Links, FollowThingsOfALibraryThatShareTheirName)
     EXPECT_EQ(getShininess(), (std::vector{20., 20.}));
 }
 
+TEST_P(Links, TellWhatComesBackFromABackupFromWhatItHasBecome)
+{
+    auto* paints = KNyxLibrary::Create(mManager, "paints");
+    for (const char* name : {"paint", "paint"})
+        KNyxSurfacePhong::Create(paints, name);
+    SaveAs(paints, "backup.nyx");
+    auto* gold = paints->GetSrcObject<KNyxSurfacePhong>(1);
+    gold->SetName("gold");
+    gold->GetShininess().Set(9);
+    OpenLibrary("backup", paints);
+    SaveAs(paints, "paints.nyx");
+    paints->CloneAsset(paints->GetSrcObject<KNyxSurfacePhong>(3), mScene);
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(KNyxCast<KNyxSurfacePhong>(mScene->GetMaterial(0))->GetShininess().Get(), 20);
+}
+
 TEST_P(Links, FollowTheirOriginalToAnotherVideo)
 {
     for (const char* name : {"old.png", "new.png"})
