@@ -768,6 +768,53 @@ TEST_P(Links, FollowThingsOfALibraryThatShareTheirName)
     EXPECT_EQ(getShininess(), (std::vector{20., 20.}));
 }
 
+TEST_P(Links, HoldPointsOnceForThingsThatShareTheirName)
+{
+    auto* props = KNyxLibrary::Create(mManager, "props");
+    for (const char* name : {"box", "box"}) {
+        auto* mesh = KNyxMesh::Create(props, name);
+        mesh->InitControlPoints(3000);
+        for (int i = 0; i < 3000; ++i)
+            mesh->SetControlPointAt(KNyxVector4(i, i % 7, i % 11), i);
+        mesh->BeginPolygon();
+        for (int corner : {2, 1, 0})
+            mesh->AddPolygon(corner);
+        mesh->EndPolygon();
+        KNyxNode::Create(props, name)->SetNodeAttribute(mesh);
+    }
+    SaveAs(props, "props.nyx");
+    auto* box = props->GetSrcObject<KNyxNode>(1);
+    mScene->GetRootNode()->AddChild(KNyxCast<KNyxNode>(props->CloneAsset(box, mScene)));
+    SaveAs(mScene, "scene.nyx");
+    const auto size = std::filesystem::file_size(mPath);
+    EXPECT_LT(1.2 * double(size), std::filesystem::file_size(mFolder / "props.nyx"));
+    box->LclTranslation.Set({5, 0, 0});
+    SaveAs(props, "props.nyx");
+    OpenElsewhere();
+    const KNyxNode* placed = mScene->GetRootNode()->GetChild(0);
+    EXPECT_EQ(placed->LclTranslation.Get()[0], 5);
+    ASSERT_EQ(placed->GetMesh()->GetControlPointsCount(), 3000);
+    EXPECT_EQ(placed->GetMesh()->GetControlPoints()[2999][0], 2999);
+    EXPECT_EQ(placed->GetMesh()->GetPolygonVertex(0, 0), 2);
+}
+
+TEST_P(Links, TellWhatComesBackFromABackupFromWhatItHasBecome)
+{
+    auto* paints = KNyxLibrary::Create(mManager, "paints");
+    for (const char* name : {"paint", "paint"})
+        KNyxSurfacePhong::Create(paints, name);
+    SaveAs(paints, "backup.nyx");
+    auto* gold = paints->GetSrcObject<KNyxSurfacePhong>(1);
+    gold->SetName("gold");
+    gold->GetShininess().Set(9);
+    OpenLibrary("backup", paints);
+    SaveAs(paints, "paints.nyx");
+    paints->CloneAsset(paints->GetSrcObject<KNyxSurfacePhong>(3), mScene);
+    SaveAs(mScene, "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(KNyxCast<KNyxSurfacePhong>(mScene->GetMaterial(0))->GetShininess().Get(), 20);
+}
+
 TEST_P(Links, FollowTheirOriginalToAnotherVideo)
 {
     for (const char* name : {"old.png", "new.png"})

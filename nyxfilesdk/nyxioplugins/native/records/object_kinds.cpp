@@ -12,6 +12,7 @@
 #include "nyxfilesdk/scene/scene.h"
 
 #include <cstring>
+#include <utility>
 
 namespace nyxsdk_cm_infra
 {
@@ -150,6 +151,7 @@ void WriteClassName(KRecordWriter& out, const KNyxObject& object, const KObjectK
 
 /// Holds the records of an object again, without what that has from an original which is new in its document.
 /// Once that is saved as well, these count: the object follows its original.
+/// Points and polygons stand in the record around it alone.
 constexpr const char* kOwnBody = "WithOriginal";
 
 void WriteOwnBody(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind)
@@ -253,9 +255,31 @@ void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind
 
 bool ReadObjectBody(KRecordReader& in, const KObjectKind* kind, KNyxObject& object)
 {
-    if (auto own = in.OpenBlock(kOwnBody); own && AreOriginalsThere(in))
-        return ReadBody(in, kind, object);
+    if (auto own = in.OpenBlock(kOwnBody); own && AreOriginalsThere(in)) {
+        in.mIsInOwnBody = true;
+        const bool isWanted = ReadBody(in, kind, object);
+        in.mIsInOwnBody = false;
+        return isWanted;
+    }
     return ReadBody(in, kind, object);
+}
+
+KOutsideOwnBody::KOutsideOwnBody(KRecordReader& in) : mIn(in), mHasLeft(std::exchange(in.mIsInOwnBody, false))
+{
+    if (mHasLeft) {
+        in.GetFile().FieldReadBlockEnd();
+        in.GetFile().FieldReadEnd();
+    }
+}
+
+KOutsideOwnBody::~KOutsideOwnBody()
+{
+    if (mHasLeft) {
+        KNyx& file = mIn.GetFile(); // in a damaged one, records without a block may stand ahead
+        for (int i = 0; file.FieldReadBegin(kOwnBody, i) && !file.FieldReadBlockBegin(); ++i)
+            file.FieldReadEnd();
+    }
+    mIn.mIsInOwnBody = mHasLeft;
 }
 
 kNyxClassId GetLibraryClass(kNyxClassId classId)

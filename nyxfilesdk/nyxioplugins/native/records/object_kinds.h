@@ -61,6 +61,20 @@ void WriteBody(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind);
 bool ReadBody(KRecordReader& in, const KObjectKind* kind, KNyxObject& object);
 /// The same for an object with a record of its own, which WriteObject wrote.
 bool ReadObjectBody(KRecordReader& in, const KObjectKind* kind, KNyxObject& object);
+/// Leaves the block with what an object has besides its original, for what stands in the record around it
+/// alone. At the end it is open again.
+class KOutsideOwnBody
+{
+public:
+    explicit KOutsideOwnBody(KRecordReader& in);
+    KOutsideOwnBody(const KOutsideOwnBody&) = delete;
+    KOutsideOwnBody& operator=(const KOutsideOwnBody&) = delete;
+    ~KOutsideOwnBody();
+
+private:
+    KRecordReader& mIn;
+    bool mHasLeft;
+};
 
 // What the records of each kind hold.
 

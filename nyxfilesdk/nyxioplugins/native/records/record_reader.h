@@ -165,6 +165,8 @@ public:
     KImportOptions mOptions;
     /// While the records of an attribute are read inside those of a node.
     KInsideAttribute mInside;
+    /// While an object is read from the block that it has for the time when its original is there.
+    bool mIsInOwnBody = false;
     /// Of the properties of classes, by their pages.
     std::unordered_map<const KNyxPropertyPage*, KPassedRecords> mPassedRecords;
     // What objects are made from. Null in a file without.

@@ -329,9 +329,13 @@ void WriteReference(KRecordWriter& out, const KNyxObject& original, const KRefer
 /// Links can't tell things of a library that share their name by that.
 void IdentifyNamesakes(const KDocumentContent& content)
 {
-    std::unordered_set<KString> identities; // a file may have been read into the library twice
-    auto identify = [&](const KNyxObject& object) {
-        if (const KString known = GetIdentity(object); known.IsEmpty() || !identities.insert(known).second)
+    std::unordered_set<KString> identities; // a backup may have been read into the library
+    for (const auto& [object, document] : content.GetMembers()) {
+        if (const KString known = GetIdentity(*object); !known.IsEmpty() && !identities.insert(known).second)
+            SetIdentity(*object, {});
+    }
+    auto identify = [](const KNyxObject& object) {
+        if (GetIdentity(object).IsEmpty())
             SetIdentity(object, MakeIdentity());
     };
     std::map<std::pair<const KNyxDocument*, KString>, const KNyxObject*> single;

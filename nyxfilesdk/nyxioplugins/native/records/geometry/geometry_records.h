@@ -122,6 +122,8 @@ constexpr KRecordBody GeometryBody()
                 // Scenes leave out the whole object instead.
                 if (!out.GetScene() && !out.mOptions.model)
                     return out.Put("TypeFlags", "Null");
+                if (out.mWithExpected)
+                    return;
                 const KLoadedContent content(geometry);
                 if (!HasContent(geometry))
                     return;
@@ -133,6 +135,7 @@ constexpr KRecordBody GeometryBody()
                 T& geometry = static_cast<T&>(object);
                 KPropertiesHelper::Read(in, kProperties, geometry);
                 geometry.ClearLayers(); // of what it was made from
+                const KOutsideOwnBody outside(in);
                 ReadFields(in, Fields, geometry);
                 return true;
             }};
