@@ -19,8 +19,9 @@ namespace nyxsdk_cm_infra
 ///                                        KNyxObject::eCloneCopy, {}, 255);
 ///     scene->GetRootNode()->AddChild(KNyxCast<KNyxNode>(twin));
 ///
-/// A scene is copied with all that it holds, for an undo say. Its constraints go on moving the nodes of the
-/// original there, until a program gives them others with SetConstrainedObject.
+/// A scene is copied with all that it holds, for an undo say, but things of libraries don't follow them in
+/// the copy. Its constraints go on moving the nodes of the original there, until a program gives them others
+/// with SetConstrainedObject.
 NYXSDK_API KNyxObject* KCloneNyxObject(KNyxObject* object, KNyxObject* container, int srcPolicy,
                                        int dstPolicy, KNyxObject::ECloneType type, KNyxCriteria criteria,
                                        int depth);
