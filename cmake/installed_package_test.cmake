@@ -206,10 +206,11 @@ Documents: {\n Count: 2\n Document: 1, \"shed\", \"Scene\" { }\n Document: 5, \"
 References: { Reference: \"oak\", \"Internal\" { Object: 2, \"Texture::oak\"\n DocumentPath: \"shed\", \"inside\" } }
 ${textures} \"Texture::oak\", \"\", \"Doc\", 5 { FileName: \"oak.ppm\" }
     Texture: 3, \"Texture::floor\", \"\", \"ReferenceTo\", \"oak\" { }
+    Texture: 4, \"Texture::elm\", \"\", \"Doc\", 5 { FileName: \"elm.ppm\" }
 }\nConnections: { C: \"OO\", 5, 1 }\n")
 run(${convert} shed.nyx built/shed.nyx)
-if(NOT EXISTS ${files}/built/oak.ppm)
-    message(FATAL_ERROR "The picture of a library inside of a scene was left behind")
+if(NOT EXISTS ${files}/built/oak.ppm OR NOT EXISTS ${files}/built/elm.ppm)
+    message(FATAL_ERROR "The pictures of a library inside of a scene were left behind")
 endif()
 file(REMOVE ${files}/woods.nyx)
 expect(1 "parts would be lost\nThe object \"Texture::oak\" .* is missing\n$" ${convert} copy.nyx out.nyx)

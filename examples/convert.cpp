@@ -257,6 +257,30 @@ KString GetFolder(const char* fileName)
     return WithSlashes(ExtractDirectoryFromFilePath(KFullPath(fileName)));
 }
 
+/// The document, and the libraries inside of it that the new file will have.
+std::vector<KNyxDocument*> ListWritten(KNyxDocument& document, const Target& target)
+{
+    std::vector<KNyxDocument*> documents = {&document};
+    for (size_t i = 0; target.version > 5 && i < documents.size(); ++i) {
+        for (int j = 0; auto* inner = documents[i]->GetSrcObject<KNyxDocument>(j); ++j) {
+            if (std::ranges::find(documents, inner) == documents.end())
+                documents.push_back(inner);
+        }
+    }
+    return documents;
+}
+
+template <class Object>
+std::vector<Object*> ListObjects(const std::vector<KNyxDocument*>& documents)
+{
+    std::vector<Object*> objects;
+    for (const KNyxDocument* document : documents) {
+        for (int i = 0; auto* object = document->GetSrcObject<Object>(i); ++i)
+            objects.push_back(object);
+    }
+    return objects;
+}
+
 /// Native and COLLADA files name their pictures wherever these lie. This lets the textures name copies beside
 /// the new file, unless that lies beside the old one. What was embedded there is copied all the same: the
 /// next one who reads the old file replaces it.
@@ -265,17 +289,12 @@ KString BringPictures(KNyxDocument& document, const char* in, const Target& targ
     const KString folder = GetFolder(target.fileName), mediaFolder = GetMediaFolder(document);
     std::error_code none;
     const bool isSameFolder = fs::equivalent(GetFolder(in).Buffer(), folder.Buffer(), none);
+    const std::vector<KNyxDocument*> documents = ListWritten(document, target);
     // An instance without a picture of its own follows its original, unless that lies elsewhere and the new
-    // file can't refer to it. Scenes of version 7 have the originals in libraries inside.
+    // file can't refer to it.
     auto goesWithOriginal = [&](const KNyxObject& object, bool hasOwnPicture) {
         const KNyxObject* original = object.GetReferenceTo();
-        if (!original || hasOwnPicture)
-            return false;
-        const KNyxDocument* home = original->GetDocument();
-        const KNyxDocument* outermost = home;
-        while (outermost && outermost->GetDocument())
-            outermost = outermost->GetDocument();
-        return home == &document || (target.version > 5 && outermost != &document);
+        return original && !hasOwnPicture && (target.version > 5 || original->GetDocument() == &document);
     };
     KString notices;
     KPictureCopies copies(folder, KPictureCopies::eAnyLength, notices);
@@ -283,16 +302,16 @@ KString BringPictures(KNyxDocument& document, const char* in, const Target& targ
     std::set<KString> missing;
     // What a light throws goes the way of a texture.
     std::vector<std::pair<KNyxLight*, KNyxTexture*>> gobos;
-    for (int i = 0; auto* light = target.version ? document.GetSrcObject<KNyxLight>(i) : nullptr; ++i) {
+    for (KNyxLight* light : target.version ? ListObjects<KNyxLight>(documents) : std::vector<KNyxLight*>()) {
         const bool hasOwnPicture = KNyxXRefManager::GetHolder(light->FileName) == light;
         if (const KString picture = light->FileName.Get();
             !picture.IsEmpty() && !goesWithOriginal(*light, hasOwnPicture)) {
-            gobos.emplace_back(light, KNyxTexture::Create(&document, ""));
+            gobos.emplace_back(light, KNyxTexture::Create(light->GetDocument(), ""));
             gobos.back().second->SetFileName(picture);
         }
     }
     const KNyxXRefManager& xrefs = document.GetNyxSdkManager()->GetXRefManager();
-    for (int i = 0; auto* texture = document.GetSrcObject<KNyxTexture>(i); ++i) {
+    for (KNyxTexture* texture : ListObjects<KNyxTexture>(documents)) {
         KString picture = texture->GetFileName();
         if (picture.IsEmpty() || goesWithOriginal(*texture, texture->HasOwnPicture()))
             continue;
@@ -317,7 +336,7 @@ KString BringPictures(KNyxDocument& document, const char* in, const Target& targ
         const KString former = light->FileName.Get(), name = texture->GetRelativeFileName();
         if (!name.IsEmpty()) { // it was copied
             light->FileName.Set(texture->GetFileName());
-            for (int i = 0; auto* video = document.GetSrcObject<KNyxVideo>(i); ++i) {
+            for (KNyxVideo* video : ListObjects<KNyxVideo>(documents)) {
                 if (former == video->GetFileName()) {
                     video->SetFileName(texture->GetFileName());
                     video->SetRelativeFileName(name);

@@ -170,8 +170,9 @@ public:
     double GetFarPlane() const { return FarPlane.Get(); }
 
     // ---- What is seen. The focal length tells how much: who sets an angle of view, or reads a VTS file,
-    // sets it to ComputeFocalLength of that first. Both matrices are the identity when the camera's or the
-    // picture's values give none.
+    // sets it to ComputeFocalLength of that first. Where the angle is vertical, also out of a COLLADA file,
+    // the film gets the ratio of the picture before that, by SetApertureHeight. Both matrices are the
+    // identity when the camera's or the picture's values give none.
 
     KNyxMatrix ComputePerspective(int pixelWidth, int pixelHeight, bool includePostPerspective) const;
     /// The screen reaches from -1 to 1.

@@ -722,19 +722,29 @@ TEST_P(Links, FollowThePictureOfATextureThatWasDuplicated)
     SaveAs(maps, "maps.nyx");
     KCloneNyxObject(oak, maps, KNyxCloneManager::sConnectToClone, 0, KNyxObject::eCloneCopy, {}, 255)
         ->SetName("elm"); // its video has the name of the other
-    maps->CloneAsset(oak, mScene);
+    KCloneNyxObject(maps->CloneAsset(oak, mScene), mScene, KNyxCloneManager::sConnectToClone, 0,
+                    KNyxObject::eCloneInstance, {}, 255)
+        ->SetName("floor");
     SaveAs(maps, "maps.nyx");
     SaveAs(mScene, "scene.nyx");
     oak->SetFileName((mFolder / "new.png").c_str());
     SaveAs(maps, "maps.nyx");
     OpenElsewhere();
     EXPECT_STREQ(mScene->GetTexture("oak")->GetFileName(), (mFolder / "new.png").c_str());
-    std::filesystem::rename(mFolder / "maps.nyx", mFolder / "away");
-    OpenElsewhere();
-    SaveAs(mScene, "scene.nyx");
-    std::filesystem::rename(mFolder / "away", mFolder / "maps.nyx");
-    OpenElsewhere();
-    EXPECT_STREQ(mScene->GetTexture("oak")->GetFileName(), (mFolder / "new.png").c_str());
+    const std::string files[] = {"maps.nyx", "old.png", "new.png"};
+    for (int i = 0; i < 2; ++i) {
+        for (const std::string& file : files)
+            std::filesystem::rename(mFolder / file, mFolder / (file + " away"));
+        OpenElsewhere();
+        SaveAs(mScene, "scene.nyx");
+        for (const std::string& file : files)
+            std::filesystem::rename(mFolder / (file + " away"), mFolder / file);
+        OpenElsewhere();
+        EXPECT_STREQ(mScene->GetTexture("oak")->GetFileName(), (mFolder / "new.png").c_str());
+        SaveAs(mScene, "scene.nyx");
+    }
+    mScene->GetTexture("oak")->SetFileName((mFolder / "old.png").c_str());
+    EXPECT_STREQ(mScene->GetTexture("floor")->GetFileName(), (mFolder / "old.png").c_str());
 }
 
 TEST_P(Links, FollowThingsOfALibraryThatShareTheirName)

@@ -207,7 +207,7 @@ void WriteRelativeName(KRecordWriter& out, const char* name, KNyxTexture& textur
 bool HasNameOfOriginal(KNyxTexture& original, KNyxTexture& texture)
 {
     return !texture.HasOwnPicture() ||
-           (FindMissingOriginal(original) && original.GetFileName() == texture.GetFileName());
+           (InheritsFromMissing(texture) && original.GetFileName() == texture.GetFileName());
 }
 
 constexpr KFieldAccess<KNyxTexture> MakeNameAccess()
