@@ -20,8 +20,7 @@ namespace nyxsdk_cm_infra
 ///     scene->GetRootNode()->AddChild(KNyxCast<KNyxNode>(twin));
 ///
 /// A scene is copied with all that it holds, for an undo say, but things of libraries don't follow them in
-/// the copy. Its constraints go on moving the nodes of the original there, until a program gives them others
-/// with SetConstrainedObject.
+/// the copy.
 NYXSDK_API KNyxObject* KCloneNyxObject(KNyxObject* object, KNyxObject* container, int srcPolicy,
                                        int dstPolicy, KNyxObject::ECloneType type, KNyxCriteria criteria,
                                        int depth);

@@ -14,6 +14,7 @@
 #include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/characters/character.h"
 #include "nyxfilesdk/scene/constraints/constraint.h"
+#include "nyxfilesdk/scene/constraints/constraint_ik.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/poses/pose.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -232,6 +233,15 @@ void CompleteClone(KNyxObject& original, KNyxObject& clone, const KFindClone& fi
     const auto* constraint = dynamic_cast<const KNyxWeightedConstraint*>(&original);
     if (auto* copy = constraint ? dynamic_cast<KNyxWeightedConstraint*>(&clone) : nullptr)
         copy->KeepNamesOf(*constraint, findClone);
+    // A constraint is made with what its original moves.
+    if (auto* copy = dynamic_cast<KNyxSourceConstraint*>(&clone))
+        copy->SetConstrainedObject(findClone(copy->GetConstrainedObject()));
+    if (auto* copy = KNyxCast<KNyxConstraintSingleChainIK>(&clone)) {
+        for (KNyxProperty joint : {copy->FirstJoint, copy->EndJoint}) {
+            if (KNyxObject* jointClone = findClone(joint.GetDstObject()))
+                joint.SetDstObject(jointClone);
+        }
+    }
 }
 
 } // namespace nyxsdk_cm_infra

@@ -58,10 +58,20 @@ TEST_P(DeepCopy, OfASceneStandsBelowItsRootNode)
 {
     Add({"nodes", "deformers", "stacks"});
     const int nodes = mScene->GetNodeCount(), children = mScene->GetRootNode()->GetChildCount();
+    auto* constraint = KNyxConstraintParent::Create(mScene, "follow");
+    constraint->SetConstrainedObject(mScene->GetRootNode()->GetChild(0));
+    auto* chain = KNyxConstraintSingleChainIK::Create(mScene, "reach");
+    chain->SetFirstJointObject(mScene->GetRootNode()->GetChild(0));
+    chain->SetEndJointObject(mScene->GetRootNode()->GetChild(1));
     mCopy = KNyxCast<KNyxScene>(
         KCloneNyxObject(mScene, nullptr, Manager::sConnectToClone, 0, KNyxObject::eCloneCopy, {}, 255));
     mScene->Destroy();
     EXPECT_EQ(mCopy->GetNodeCount(), nodes) << "with one root node";
+    const KNyxNode& root = *mCopy->GetRootNode();
+    EXPECT_EQ(mCopy->GetSrcObject<KNyxConstraintParent>()->GetConstrainedObject(), root.GetChild(0));
+    EXPECT_EQ(mCopy->GetSrcObject<KNyxConstraintSingleChainIK>()->FirstJoint.GetDstObject(),
+              root.GetChild(0));
+    EXPECT_EQ(mCopy->GetSrcObject<KNyxConstraintSingleChainIK>()->EndJoint.GetDstObject(), root.GetChild(1));
     EXPECT_EQ(mCopy->GetRootNode()->GetChildCount(), children);
     mScene = mCopy;
     EXPECT_EQ(ThereAndBack()->GetRootNode()->GetChildCount(), children);
