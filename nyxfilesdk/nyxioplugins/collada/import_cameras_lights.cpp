@@ -112,8 +112,9 @@ bool KColladaImport::ImportCamera(Element element)
     }
     // What a camera sees is computed from its focal length.
     const bool hasTwoAngles = camera.GetApertureMode() == KNyxCamera::eHorizontalAndVertical;
-    camera.FocalLength.Set(
-        camera.ComputeFocalLength((hasTwoAngles ? camera.FieldOfViewX : camera.FieldOfView).Get()));
+    const double angle = (hasTwoAngles ? camera.FieldOfViewX : camera.FieldOfView).Get();
+    if (angle > 0 && angle < 180)
+        camera.FocalLength.Set(camera.ComputeFocalLength(angle));
     return true;
 }
 

@@ -200,6 +200,15 @@ TEST_F(ColladaReader, ReadsSettingsCamerasAndLights)
     }
 }
 
+TEST_F(ColladaReader, LeavesACameraItsFocalLengthWhereTheAngleIsNone)
+{
+    const double usual = KNyxCamera::Create(mManager, "")->FocalLength.Get();
+    for (const char* angle : {"0", "360"}) {
+        ASSERT_TRUE(Read(Puppet("<xfov>50<", string("<xfov>") + angle + "<")));
+        EXPECT_EQ(Node("eye")->GetCamera()->FocalLength.Get(), usual) << angle;
+    }
+}
+
 TEST_F(ColladaReader, LeavesWhatASceneHoldsAsItIs)
 {
     mScene = KNyxScene::Create(mManager, "");
