@@ -282,6 +282,23 @@ TEST_P(Media, OfACopiedProjectAreItsOwnOnceTheFirstOneIsGone)
     EXPECT_EQ(GetPicture(Import(), "wood"), "house/maps/w.png");
 }
 
+TEST_P(Media, OfASceneOutOfABackupAreThoseOfTheProjectThatItGoesBackTo)
+{
+    Embed(false);
+    AddTexture("wood", "house/w.png");
+    AddLight("lamp", MakePicture("house/gobo.png"));
+    mPath = mFolder / "house/scene.nyx";
+    Export(mScene);
+    fs::copy(mFolder / "house", mFolder / "backup", fs::copy_options::recursive);
+    mPath = mFolder / "backup/scene.nyx";
+    mScene = Import();
+    mPath = mFolder / "house/scene.nyx";
+    Export(mScene);
+    Export(mScene);
+    fs::remove_all(mFolder / "backup");
+    EXPECT_EQ(ListPictures(*Import()), "lamp: house/gobo.png, wood: house/w.png, ");
+}
+
 TEST_P(Media, AreFoundWhenTheirProjectHadTwoNames)
 {
     Embed(false);

@@ -615,9 +615,16 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
     const KString place = relativeName.IsEmpty() ? relativeName : KString(file.GetFullFilePath(relativeName));
     const bool isMissing = !place.IsEmpty() && !FileExist(name) && !IsRelativeNameOf(video, name) &&
                            ExtractFileName(place, true) == ExtractFileName(name, true);
+    // A scene that goes back into its project, out of a copy, has the picture there, too.
+    const bool isInBoth = storedName == name && place != name && GetNameInMediaFolder(name).IsEmpty() &&
+                          IsRelativeNameOf(video, name) && HaveSameContent(place, name);
+    if (isInBoth)
+        storedName = place;
     // A relative name may be all that is known.
     if (!name.IsEmpty())
-        relativeName = GetIsRelativePath(name) ? name : GetRelativeName(out, video, isMissing ? place : name);
+        relativeName = GetIsRelativePath(name)
+                           ? name
+                           : GetRelativeName(out, video, isMissing || isInBoth ? place : name);
     if (!isMissing)
         video.SetRelativeFileName(relativeName);
 
