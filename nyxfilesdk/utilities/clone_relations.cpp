@@ -2,6 +2,7 @@
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
 #include "nyxfilesdk/animation/stacks/twin_layers.h"
 #include "nyxfilesdk/animation/takes/known_takes.h"
+#include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
@@ -11,13 +12,16 @@
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
 #include "nyxfilesdk/objects/clone_links.h"
+#include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
+#include "nyxfilesdk/scene/attributes/camera_switcher.h"
 #include "nyxfilesdk/scene/characters/character.h"
 #include "nyxfilesdk/scene/constraints/constraint.h"
 #include "nyxfilesdk/scene/constraints/constraint_ik.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/poses/pose.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/settings/global_settings.h"
 #include "nyxfilesdk/scene/shading/layered_texture.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 
@@ -29,14 +33,32 @@ namespace nyxsdk_cm_infra
 class KSceneCopy
 {
 public:
-    /// The copy of the scene's root node takes the place of the one that each new scene has.
-    static void Redirect(const KNyxScene& original, KNyxScene& clone, const KFindClone& findClone)
+    /// The copies of the root node and of the settings take the places of those that each new scene has.
+    static void Redirect(KNyxScene& original, KNyxScene& clone, const KFindClone& findClone)
     {
         if (auto* root = KNyxCast<KNyxNode>(findClone(original.GetRootNode()))) {
             clone.GetRootNode()->Destroy();
             clone.ConnectSrcObject(root);
             clone.mRootNode = root;
         }
+        if (KNyxObject* settings = findClone(&original.GetGlobalSettings())) {
+            clone.GetGlobalSettings().Destroy();
+            clone.ConnectSrcObject(settings);
+        }
+        KTimeSpan timeline;
+        original.GetGlobalTimeSettings().GetTimelineDefautTimeSpan(timeline);
+        clone.GetGlobalTimeSettings().SetTimelineDefautTimeSpan(timeline);
+        KNyxGlobalCameraSettings& cameras = clone.GetGlobalCameraSettings();
+        KNyxCameraSwitcher* model = original.GetGlobalCameraSettings().GetCameraSwitcher();
+        if (auto* switcher = KNyxCast<KNyxCameraSwitcher>(findClone(model))) {
+            cameras.SetCameraSwitcher(switcher);
+            cameras.CreateProducerCameras();
+            cameras = original.GetGlobalCameraSettings();
+        }
+        if (clone.IsAReferenceTo()) // it follows the original
+            return;
+        if (original.GetDocumentInfo() && clone.GetDocumentInfo())
+            *clone.GetDocumentInfo() = *original.GetDocumentInfo();
     }
 };
 
@@ -184,9 +206,8 @@ KNyxObject* MakeClone(const KNyxObject& original, KNyxObject* container, KNyxObj
         return clone;
     if (const auto* layered = KNyxCast<KNyxLayeredTexture>(&original); layered && !clone)
         return CloneObject(*layered, container, type);
-    const auto* cache = KNyxCast<KNyxCache>(&original);
-    if (auto* copy = KNyxCast<KNyxCache>(clone); cache && copy)
-        copy->CopyPropertiesFrom(*cache);
+    if (clone) // the Clone of some classes leaves them out
+        KNyxObjectInternal::CopyProperties(original, *clone);
     return clone;
 }
 

@@ -77,6 +77,22 @@ TEST_P(DeepCopy, OfASceneStandsBelowItsRootNode)
     EXPECT_EQ(ThereAndBack()->GetRootNode()->GetChildCount(), children);
 }
 
+TEST_P(DeepCopy, OfASceneHasItsSettings)
+{
+    Add({"settings"});
+    KNyxContainer::Create(mScene, "container")->TemplateName.Set("car");
+    KNyxSceneEffect::Create(mScene, "effect");
+    const KDescription before = Describe(*mScene);
+    for (int i = 0; i < 2; ++i) { // also a copy of a copy
+        mCopy = KNyxCast<KNyxScene>(
+            KCloneNyxObject(mScene, nullptr, Manager::sConnectToClone, 0, KNyxObject::eCloneCopy, {}, 255));
+        mScene->Destroy();
+        mScene = mCopy;
+    }
+    mCopy->SetName("scene");
+    EXPECT_EQ(FindSurprises(before, Describe(*mCopy)), "");
+}
+
 TEST_P(DeepCopy, LeavesEachNodeOfASharedMeshItsMaterials)
 {
     Add({"layers"});
