@@ -3,6 +3,7 @@
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/assets/asset_interfaces.h"
 #include "nyxfilesdk/documents/belongings.h"
+#include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/geometry/meshes/subdiv.h"
@@ -142,8 +143,19 @@ void KNyxScene::Destruct(bool recursive, bool dependents)
 KNyxScene& KNyxScene::operator=(const KNyxScene& other)
 {
     KNyxDocument::operator=(other);
+    CopyPropertiesFrom(other);
     CopySettingsFrom(other);
     mTakeTimeWarpSets = other.mTakeTimeWarpSets;
+    using Info = KNyxDocumentInfo;
+    const Info* model = other.GetDocumentInfo();
+    Info* info = model ? GetDocumentInfo() : nullptr;
+    if (!info)
+        return *this;
+    // What tells where the scene's file lies stays behind: a copy has none yet.
+    for (KString Info::*text : {&Info::mTitle, &Info::mSubject, &Info::mAuthor, &Info::mKeywords,
+                                &Info::mRevision, &Info::mComment})
+        info->*text = model->*text;
+    info->SetSceneThumbnail(model->GetSceneThumbnail());
     return *this;
 }
 
@@ -152,6 +164,7 @@ void KNyxScene::CopySettingsFrom(const KNyxScene& other)
     mGlobalLightSettings = other.mGlobalLightSettings;
     mGlobalCameraSettings = other.mGlobalCameraSettings;
     mGlobalTimeSettings = other.mGlobalTimeSettings;
+    mGlobalTimeSettings.mTimelineSpan = other.mGlobalTimeSettings.mTimelineSpan;
     GetGlobalSettings() = other.GetGlobalSettings();
 }
 
