@@ -12,6 +12,7 @@
 #include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
 #include "nyxfilesdk/objects/clone_links.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
+#include "nyxfilesdk/scene/attributes/camera_switcher.h"
 #include "nyxfilesdk/scene/characters/character.h"
 #include "nyxfilesdk/scene/constraints/constraint.h"
 #include "nyxfilesdk/scene/constraints/constraint_ik.h"
@@ -29,13 +30,21 @@ namespace nyxsdk_cm_infra
 class KSceneCopy
 {
 public:
-    /// The copy of the scene's root node takes the place of the one that each new scene has.
-    static void Redirect(const KNyxScene& original, KNyxScene& clone, const KFindClone& findClone)
+    /// The copy of the scene's root node takes the place of the one that each new scene has. The cameras of
+    /// the settings are no members, but for the switcher.
+    static void Redirect(KNyxScene& original, KNyxScene& clone, const KFindClone& findClone)
     {
         if (auto* root = KNyxCast<KNyxNode>(findClone(original.GetRootNode()))) {
             clone.GetRootNode()->Destroy();
             clone.ConnectSrcObject(root);
             clone.mRootNode = root;
+        }
+        KNyxGlobalCameraSettings& cameras = clone.GetGlobalCameraSettings();
+        const KNyxGlobalCameraSettings& model = original.GetGlobalCameraSettings();
+        cameras.SetCameraSwitcher(KNyxCast<KNyxCameraSwitcher>(findClone(model.GetCameraSwitcher())));
+        if (model.GetCameraProducerPerspective()) {
+            cameras.CreateProducerCameras();
+            cameras = model;
         }
     }
 };
