@@ -121,6 +121,13 @@ void Complete(const KNyxNode& original, KNyxNode& clone, const KFindClone& findC
         clone.DefaultAttributeIndex.Set(hasAll ? original.GetDefaultNodeAttributeIndex() : 0);
 }
 
+/// Users and links know what lies in another document by its name there.
+void Complete(const KNyxDocument& original, KNyxDocument& clone, const KFindClone& findClone)
+{
+    if (findClone(original.GetDocument()))
+        clone.SetInitialName(original.GetInitialName());
+}
+
 void Complete(const KNyxTrimNurbsSurface&, KNyxTrimNurbsSurface& clone, const KFindClone&)
 {
     clone.RebuildRegions();
@@ -235,7 +242,7 @@ void CompleteClone(KNyxObject& original, KNyxObject& clone, const KFindClone& fi
             return nodeClone ? nodeClone : node;
         });
     });
-    CallAs<KNyxNode, KNyxTrimNurbsSurface, KNyxLayeredTexture, KNyxTexture>(
+    CallAs<KNyxNode, KNyxDocument, KNyxTrimNurbsSurface, KNyxLayeredTexture, KNyxTexture>(
         original, clone, [&](auto& from, auto& to) { Complete(from, to, findClone); });
     CallAs<KNyxAnimCurveNode>(original, clone,
                               [&](auto& from, auto& to) { JoinLayers(from, to, findClone); });

@@ -69,6 +69,7 @@ TEST_P(DeepCopy, OfASceneStandsBelowItsRootNode)
     auto* chain = KNyxConstraintSingleChainIK::Create(mScene, "reach");
     chain->SetFirstJointObject(mScene->GetRootNode()->GetChild(0));
     chain->SetEndJointObject(mScene->GetRootNode()->GetChild(1));
+    KNyxLibrary::Create(mScene, "paints");
     mCopy = KNyxCast<KNyxScene>(
         KCloneNyxObject(mScene, nullptr, Manager::sConnectToClone, 0, KNyxObject::eCloneCopy, {}, 255));
     mScene->Destroy();
@@ -79,6 +80,7 @@ TEST_P(DeepCopy, OfASceneStandsBelowItsRootNode)
               root.GetChild(0));
     EXPECT_EQ(mCopy->GetSrcObject<KNyxConstraintSingleChainIK>()->EndJoint.GetDstObject(), root.GetChild(1));
     EXPECT_EQ(mCopy->GetRootNode()->GetChildCount(), children);
+    EXPECT_STREQ(mCopy->GetSrcObject<KNyxLibrary>()->GetName(), "paints");
     KNyxGlobalCameraSettings& cameras = mCopy->GetGlobalCameraSettings();
     EXPECT_EQ(cameras.GetCameraProducerTop()->OrthoZoom.Get(), 3);
     ASSERT_TRUE(cameras.GetCameraSwitcher());
