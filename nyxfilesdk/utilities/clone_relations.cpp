@@ -2,7 +2,6 @@
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
 #include "nyxfilesdk/animation/stacks/twin_layers.h"
 #include "nyxfilesdk/animation/takes/known_takes.h"
-#include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
@@ -33,7 +32,8 @@ namespace nyxsdk_cm_infra
 class KSceneCopy
 {
 public:
-    /// The copies of the root node and of the settings take the places of those that each new scene has.
+    /// The copies of the root node and of the settings take the places of those that each new scene has. The
+    /// cameras of the settings are no members, but for the switcher.
     static void Redirect(KNyxScene& original, KNyxScene& clone, const KFindClone& findClone)
     {
         if (auto* root = KNyxCast<KNyxNode>(findClone(original.GetRootNode()))) {
@@ -45,20 +45,13 @@ public:
             clone.GetGlobalSettings().Destroy();
             clone.ConnectSrcObject(settings);
         }
-        KTimeSpan timeline;
-        original.GetGlobalTimeSettings().GetTimelineDefautTimeSpan(timeline);
-        clone.GetGlobalTimeSettings().SetTimelineDefautTimeSpan(timeline);
         KNyxGlobalCameraSettings& cameras = clone.GetGlobalCameraSettings();
-        KNyxCameraSwitcher* model = original.GetGlobalCameraSettings().GetCameraSwitcher();
-        if (auto* switcher = KNyxCast<KNyxCameraSwitcher>(findClone(model))) {
-            cameras.SetCameraSwitcher(switcher);
+        const KNyxGlobalCameraSettings& model = original.GetGlobalCameraSettings();
+        cameras.SetCameraSwitcher(KNyxCast<KNyxCameraSwitcher>(findClone(model.GetCameraSwitcher())));
+        if (model.GetCameraProducerPerspective()) {
             cameras.CreateProducerCameras();
-            cameras = original.GetGlobalCameraSettings();
+            cameras = model;
         }
-        if (clone.IsAReferenceTo()) // it follows the original
-            return;
-        if (original.GetDocumentInfo() && clone.GetDocumentInfo())
-            *clone.GetDocumentInfo() = *original.GetDocumentInfo();
     }
 };
 
@@ -132,6 +125,13 @@ void Complete(const KNyxNode& original, KNyxNode& clone, const KFindClone& findC
     const bool hasAll = clone.GetNodeAttributeCount() == original.GetNodeAttributeCount();
     if (clone.GetNodeAttributeCount() > 0)
         clone.DefaultAttributeIndex.Set(hasAll ? original.GetDefaultNodeAttributeIndex() : 0);
+}
+
+/// Users and links know what lies in another document by its name there.
+void Complete(const KNyxDocument& original, KNyxDocument& clone, const KFindClone& findClone)
+{
+    if (findClone(original.GetDocument()))
+        clone.SetInitialName(original.GetInitialName());
 }
 
 void Complete(const KNyxTrimNurbsSurface&, KNyxTrimNurbsSurface& clone, const KFindClone&)
@@ -247,7 +247,7 @@ void CompleteClone(KNyxObject& original, KNyxObject& clone, const KFindClone& fi
             return nodeClone ? nodeClone : node;
         });
     });
-    CallAs<KNyxNode, KNyxTrimNurbsSurface, KNyxLayeredTexture, KNyxTexture>(
+    CallAs<KNyxNode, KNyxDocument, KNyxTrimNurbsSurface, KNyxLayeredTexture, KNyxTexture>(
         original, clone, [&](auto& from, auto& to) { Complete(from, to, findClone); });
     CallAs<KNyxAnimCurveNode>(original, clone,
                               [&](auto& from, auto& to) { JoinLayers(from, to, findClone); });

@@ -57,12 +57,19 @@ TEST_P(DeepCopy, HoldsAllOfAnAnimatedSkinnedScene)
 TEST_P(DeepCopy, OfASceneStandsBelowItsRootNode)
 {
     Add({"nodes", "deformers", "stacks"});
+    mScene->GetGlobalCameraSettings().CreateProducerCameras();
+    mScene->GetGlobalCameraSettings().GetCameraProducerTop()->OrthoZoom.Set(3);
+    KNyxCameraSwitcher& switcher = *mScene->GetGlobalCameraSettings().GetCameraSwitcher();
+    mScene->CreateTake("film");
+    switcher.CreateTakeNode("film");
+    switcher.CameraIndex.GetKFCurveNode(true, "film")->FCurveGet()->KeyAdd(KTime(0));
     const int nodes = mScene->GetNodeCount(), children = mScene->GetRootNode()->GetChildCount();
     auto* constraint = KNyxConstraintParent::Create(mScene, "follow");
     constraint->SetConstrainedObject(mScene->GetRootNode()->GetChild(0));
     auto* chain = KNyxConstraintSingleChainIK::Create(mScene, "reach");
     chain->SetFirstJointObject(mScene->GetRootNode()->GetChild(0));
     chain->SetEndJointObject(mScene->GetRootNode()->GetChild(1));
+    KNyxLibrary::Create(mScene, "paints");
     mCopy = KNyxCast<KNyxScene>(
         KCloneNyxObject(mScene, nullptr, Manager::sConnectToClone, 0, KNyxObject::eCloneCopy, {}, 255));
     mScene->Destroy();
@@ -73,6 +80,11 @@ TEST_P(DeepCopy, OfASceneStandsBelowItsRootNode)
               root.GetChild(0));
     EXPECT_EQ(mCopy->GetSrcObject<KNyxConstraintSingleChainIK>()->EndJoint.GetDstObject(), root.GetChild(1));
     EXPECT_EQ(mCopy->GetRootNode()->GetChildCount(), children);
+    EXPECT_STREQ(mCopy->GetSrcObject<KNyxLibrary>()->GetName(), "paints");
+    KNyxGlobalCameraSettings& cameras = mCopy->GetGlobalCameraSettings();
+    EXPECT_EQ(cameras.GetCameraProducerTop()->OrthoZoom.Get(), 3);
+    ASSERT_TRUE(cameras.GetCameraSwitcher());
+    EXPECT_EQ(cameras.GetCameraSwitcher()->CameraIndex.GetKFCurve(nullptr, "film")->KeyGetCount(), 1);
     mScene = mCopy;
     EXPECT_EQ(ThereAndBack()->GetRootNode()->GetChildCount(), children);
 }
