@@ -71,9 +71,15 @@ struct KGraphCloner
         auto isNew = [&](const KNyxProperty& end) { return made.contains(end.GetNyxObject()); };
         if (srcPolicy & (Manager::sConnectToOriginal | Manager::sConnectToClone)) {
             CloneSources(property, counterpart, criteria, [&](const KNyxProperty& source) -> KCloneSource {
-                if (isNew(source) || !source.IsRoot())
-                    return {{}, !isNew(source)};
+                if (isNew(source))
+                    return {{}, false};
                 KNyxObject* clone = hasClonedSources ? FindClone(source.GetNyxObject()) : nullptr;
+                if (!source.IsRoot()) {
+                    const KNyxProperty own =
+                        clone ? clone->FindPropertyHierarchical(source.GetHierarchicalName())
+                              : KNyxProperty();
+                    return {own, !own.IsValid()};
+                }
                 return {clone ? clone->GetRootProperty() : KNyxProperty(),
                         bool(srcPolicy & Manager::sConnectToOriginal)};
             });

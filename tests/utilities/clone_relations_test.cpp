@@ -72,6 +72,7 @@ TEST_P(DeepCopy, OfASceneStandsBelowItsRootNode)
     KNyxLibrary::Create(mScene, "paints");
     mCopy = KNyxCast<KNyxScene>(
         KCloneNyxObject(mScene, nullptr, Manager::sConnectToClone, 0, KNyxObject::eCloneCopy, {}, 255));
+    EXPECT_EQ(constraint->ConstrainedObject.GetDstObjectCount(), 1);
     mScene->Destroy();
     EXPECT_EQ(mCopy->GetNodeCount(), nodes) << "with one root node";
     const KNyxNode& root = *mCopy->GetRootNode();
