@@ -55,7 +55,7 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
     KInnerDocuments innerDocuments(document);
     ReadDocumentName(in);
     KReadReferences references;
-    references.Read(in);
+    references.Read(in, options.GetDocumentInfo());
     ReadObjects(in, ReadDefinitions(in), references, [&] {
         mIn = &in;
         PluginsRead(in.mHead.name, in.mHead.subtype);

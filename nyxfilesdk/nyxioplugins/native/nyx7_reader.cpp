@@ -41,7 +41,7 @@ bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
     if (in.IsDamaged())
         return false;
     KReadReferences references;
-    references.Read(in);
+    references.Read(in, in.GetDocument()->GetDocumentInfo());
     ReadObjects(in, ReadDefinitions(in), references);
     if (scene)
         ReadSettings(in, *scene);

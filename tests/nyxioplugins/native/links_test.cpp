@@ -461,6 +461,18 @@ TEST_P(Links, KeepTheirPicturesWhenTheProjectMoves)
     }
 }
 
+TEST_P(Links, FindTheirLibraryWhenTheSceneIsMovedAlone)
+{
+    auto* woods = KNyxLibrary::Create(mManager, "woods");
+    AddInstance(AddMaterial(woods, "oak", 7), "floor");
+    SaveAs(woods, "woods.nyx");
+    std::filesystem::create_directory(mFolder / "acts");
+    SaveAs(mScene, "acts/scene.nyx");
+    std::filesystem::rename(mFolder / "acts/scene.nyx", mFolder / "scene.nyx");
+    OpenElsewhere();
+    EXPECT_EQ(GetValues()["floor"], 7);
+}
+
 TEST_P(Links, LeadToNoneOfTwoLibrariesWithOneNameInAFile)
 {
     auto* house = KNyxLibrary::Create(mManager, "house");

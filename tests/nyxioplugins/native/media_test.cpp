@@ -256,6 +256,32 @@ TEST_P(Media, AreFoundAfterTheirProjectWasMoved)
     EXPECT_EQ(GetPicture(Import(), "wood"), "old/maps/w.png");
 }
 
+TEST_P(Media, OfACopiedProjectAreItsOwnOnceTheFirstOneIsGone)
+{
+    Embed(false);
+    AddTexture("wood", "house/maps/w.png");
+    AddLight("lamp", MakePicture("house/maps/gobo.png"));
+    fs::create_directory(mFolder / "house/shots");
+    mPath = mFolder / "house/shots/scene.nyx";
+    Export(mScene);
+    fs::copy(mFolder / "house", mFolder / "villa", fs::copy_options::recursive);
+    mPath = mFolder / "villa/shots/scene.nyx";
+    Export(Import());
+    Export(Import());
+    fs::remove_all(mFolder / "house");
+    EXPECT_EQ(ListPictures(*Import()), "lamp: house/maps/gobo.png, wood: house/maps/w.png, ");
+
+    // Pictures that are collected in another folder leave the former one free.
+    mScene = Import();
+    fs::copy(mFolder / "villa/maps/w.png", mFolder / "villa/w.png");
+    mScene->GetTexture("wood")->GetSrcObject<KNyxVideo>()->SetFileName((mFolder / "villa/w.png").c_str());
+    Export(mScene);
+    fs::remove(mFolder / "villa/maps/w.png");
+    fs::rename(mFolder / "villa", mFolder / "sent");
+    mPath = mFolder / "sent/shots/scene.nyx";
+    EXPECT_EQ(GetPicture(Import(), "wood"), "house/maps/w.png");
+}
+
 TEST_P(Media, AreFoundWhenTheirProjectHadTwoNames)
 {
     Embed(false);

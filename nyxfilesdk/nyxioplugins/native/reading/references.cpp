@@ -1,8 +1,11 @@
 #include "nyxfilesdk/nyxioplugins/native/reading/references.h"
 
 #include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/native_file.h"
+#include "nyxfilesdk/fileio/directory.h"
+#include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
@@ -40,6 +43,16 @@ KDocumentNames ReadDocumentNames(KRecordReader& in)
     return names;
 }
 
+/// A scene's file that is moved alone leaves its libraries where they were.
+KString FindLeftBehind(KRecordReader& in, const KNyxDocumentInfo* fileInfo, const KString& url)
+{
+    const KString formerFile = fileInfo ? fileInfo->DocumentUrl.Get().ConvertToFileName() : KString();
+    if (formerFile.IsEmpty() || FileExist(KString(in.GetFile().GetFullFilePath(url))))
+        return url;
+    const KString path = MakeFullPath(ExtractDirectoryFromFilePath(formerFile), url);
+    return FileExist(path) ? path : url;
+}
+
 /// Whether the document, or one around it, was read from one of these files.
 bool ComesFrom(const KNyxDocument& document, const std::unordered_set<KString>& files)
 {
@@ -67,13 +80,13 @@ std::unordered_map<KString, KNyxObject*> ListByName(const KNyxDocument& document
 
 } // namespace
 
-void KReadReferences::Read(KRecordReader& in)
+void KReadReferences::Read(KRecordReader& in, const KNyxDocumentInfo* fileInfo)
 {
-    ReadSection(in);
+    ReadSection(in, fileInfo);
     Resolve(*in.GetDocument());
 }
 
-void KReadReferences::ReadSection(KRecordReader& in)
+void KReadReferences::ReadSection(KRecordReader& in, const KNyxDocumentInfo* fileInfo)
 {
     auto section = in.OpenBlock("References");
     if (!section)
@@ -105,6 +118,7 @@ void KReadReferences::ReadSection(KRecordReader& in)
         });
     }
     for (KString url; auto block = in.OpenBlock("FilePathUrl", url);) {
+        url = FindLeftBehind(in, fileInfo, url);
         KDocumentPlace::KFile file;
         file.document = ReadDocumentNames(in);
         in.Get("ObjectType", file.type);

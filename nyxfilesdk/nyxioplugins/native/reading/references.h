@@ -10,14 +10,16 @@
 namespace nyxsdk_cm_infra
 {
 
+class KNyxDocumentInfo;
+
 /// The objects that those of a file were made from, by the names that the file gives them. They lie in the
 /// file itself or in other documents.
 class KReadReferences
 {
 public:
     /// Has the document's listeners load the files that are needed, and looks for the objects outside the
-    /// file in all documents of the manager.
-    void Read(KRecordReader& in);
+    /// file in all documents of the manager. What the file tells of itself may be null.
+    void Read(KRecordReader& in, const KNyxDocumentInfo* fileInfo);
     /// Null for an unknown name and for an object that is not there, or not yet.
     KNyxObject* Find(const KRecordReader& in, const KString& name) const;
     /// Makes an object that stands for a missing one outside the file, which leaves an error while the read
@@ -37,7 +39,7 @@ private:
         KNyxWeakPointer<KNyxObject> object; // of an external one, or what stands for it
     };
 
-    void ReadSection(KRecordReader& in);
+    void ReadSection(KRecordReader& in, const KNyxDocumentInfo* fileInfo);
     void Resolve(const KNyxDocument& target);
 
     std::vector<KReference> mReferences;
