@@ -75,12 +75,10 @@ void WriteCacheProperties(KRecordWriter& out, const char* name, KNyxCache& cache
 /// The file of the cache may have moved along with that of the scene.
 void FindCacheFile(KRecordReader& in, const char*, KNyxCache& cache)
 {
-    const KString relativeName = cache.CacheFileName.Get(), name = cache.CacheAbsoluteFileName.Get();
-    if (relativeName.IsEmpty())
+    const KString relativeName = cache.CacheFileName.Get();
+    if (relativeName.IsEmpty() || FileExist(cache.CacheAbsoluteFileName.Get()))
         return;
-    if (const KString path =
-            FileExist(name) ? in.FindCopyInProject(name, relativeName) : in.FindFile(relativeName);
-        !path.IsEmpty())
+    if (const KString path = in.FindFile(relativeName); !path.IsEmpty())
         cache.CacheAbsoluteFileName.Set(path);
 }
 

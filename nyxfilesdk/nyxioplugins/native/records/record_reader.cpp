@@ -2,9 +2,7 @@
 
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/base/time/time_value.h"
-#include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/fileio/directory.h"
-#include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
@@ -136,17 +134,6 @@ KString KRecordReader::FindFile(const KString& name)
 {
     const KString path = KFullPath(mFile.GetFullFilePath(name));
     return FileExist(path) ? path : mOutermost->mAnyCase.Find(KFullPath(mFile.GetFullFilePath("")), path);
-}
-
-KString KRecordReader::FindCopyInProject(const KString& name, const KString& relativeName)
-{
-    const KNyxDocumentInfo* info = GetDocument()->GetDocumentInfo();
-    const KString formerFile = info ? info->DocumentUrl.Get().ConvertToFileName() : KString();
-    const KString path = mFile.GetFullFilePath(relativeName);
-    const bool isCopy = !formerFile.IsEmpty() && path != name &&
-                        MakeFullPath(ExtractDirectoryFromFilePath(formerFile), relativeName) == name &&
-                        LookAlike(path, name);
-    return isCopy ? path : KString();
 }
 
 void KRecordReader::DoWorkAfterConnections()

@@ -195,9 +195,6 @@ public:
     /// The file that the name leads to as seen from this one, or another whose name differs in case alone.
     /// Empty when there is none.
     KString FindFile(const KString& name);
-    /// Where the file with the full name was copied along with this one, as in the copy of a whole project:
-    /// the copy. Else empty.
-    KString FindCopyInProject(const KString& name, const KString& relativeName);
 
     /// Has the work done when all objects are connected.
     void AfterConnections(std::function<void()> work) { mWorkAfterConnections.push_back(std::move(work)); }

@@ -250,10 +250,9 @@ KString ReadVideo(KRecordReader& in)
     if (ReadMediaContent(in, *in.GetDocument(), name, relativeName, isOriginalFormat, originalName))
         return name;
     const KString path = name.IsEmpty() ? "" : file.GetFullFilePath(name);
-    if (relativeName.IsEmpty())
+    if (relativeName.IsEmpty() || FileExist(path))
         return path;
-    const bool isThere = FileExist(path);
-    const KString moved = isThere ? in.FindCopyInProject(path, relativeName) : in.FindFile(relativeName);
+    const KString moved = in.FindFile(relativeName);
     if (!moved.IsEmpty())
         return moved;
     return path.IsEmpty() ? KString(file.GetFullFilePath(relativeName)) : path;
