@@ -393,6 +393,15 @@ Outcome WriteVersion5(KNyxDocument* document, const Target& target)
             GetNotices(writer)};
 }
 
+/// Older texts have no room, and version 5 has none for what lights throw.
+bool HasRoomForMedia(KNyxDocument& document, const Target& target)
+{
+    auto hasPicture = [](KNyxLight* light) { return !light->FileName.Get().IsEmpty(); };
+    if (target.version == 5 && std::ranges::any_of(ListObjects<KNyxLight>({&document}), hasPicture))
+        return false;
+    return target.version == 7 || (target.version && target.form != "ascii");
+}
+
 void Write(const Source& source, const char* in, const Target& target)
 {
     const Progress progress("Step 2 of 2, writing");
@@ -402,9 +411,7 @@ void Write(const Source& source, const char* in, const Target& target)
     if (std::error_code error; fs::create_directories(GetFolder(target.fileName).Buffer(), error), error)
         Fail(failure + error.message().c_str());
 
-    // What lay inside the file goes inside again, where there is room for it: older texts have none.
-    const bool embeds =
-        source.hasMedia && (target.version == 7 || (target.version && target.form != "ascii"));
+    const bool embeds = source.hasMedia && HasRoomForMedia(*source.document, target);
     KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
     settings.SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", embeds);
     settings.SetBoolProp("Export|AdvOptGrp|Nyx|COLLAPSE EXTERNALS", false);

@@ -54,6 +54,10 @@ struct KNyxObjectInternal : KSmallBlock
     /// The last that an object lets go of: its properties, and the class or the object that they come from.
     static void EndProperties(KNyxObject& object);
     static void Delete(KNyxObject* object) { delete object; }
+    static void CopyProperties(const KNyxObject& source, KNyxObject& copy)
+    {
+        copy.CopyPropertiesFrom(source);
+    }
     static KNyxObjectInternal& Of(KNyxObject& object) { return *object.mInternal; }
     /// That of the next object that is made: all that come later have higher ones.
     static uint64_t GetNextUniqueId();

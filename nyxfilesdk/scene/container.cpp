@@ -56,6 +56,11 @@ void KNyxContainerTemplate::ParseTemplateFile()
     }
 }
 
+KNyxObject* KNyxContainerTemplate::Clone(KNyxObject* container, ECloneType type) const
+{
+    return CloneObject(*this, container, type, EInstanceData::eAssigned);
+}
+
 void KNyxContainer::Construct(const KNyxObject* from)
 {
     KNyxObject::Construct(from);
@@ -67,6 +72,20 @@ bool KNyxContainer::ConstructProperties(bool forceSet)
     KNyxObject::ConstructProperties(forceSet);
     ConstructFromTable(*this, kProperties, forceSet);
     return false; // files store them also when they are empty
+}
+
+KNyxContainer& KNyxContainer::operator=(const KNyxContainer& other)
+{
+    KNyxObject::operator=(other);
+    CopyPropertiesFrom(other);
+    if (mContainerTemplate && other.mContainerTemplate)
+        *mContainerTemplate = *other.mContainerTemplate;
+    return *this;
+}
+
+KNyxObject* KNyxContainer::Clone(KNyxObject* container, ECloneType type) const
+{
+    return CloneObject(*this, container, type);
 }
 
 KNyxContainerTemplate* KNyxContainer::GetContainerTemplate() const { return mContainerTemplate; }
@@ -82,6 +101,11 @@ KNyxSceneEffect& KNyxSceneEffect::operator=(const KNyxSceneEffect& other)
     KNyxObject::operator=(other);
     CopyPropertiesFrom(other);
     return *this;
+}
+
+KNyxObject* KNyxSceneEffect::Clone(KNyxObject* container, ECloneType type) const
+{
+    return CloneObject(*this, container, type);
 }
 
 } // namespace nyxsdk_cm_infra

@@ -24,6 +24,7 @@ public:
     void ParseTemplateFile();
     const KArrayTemplate<KString>& GetExtendTemplateNames() const { return mExtendTemplateNames; }
 
+    KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
     KString GetTypeName() const override { return "ContainerTemplate"; }
 
 protected:
@@ -51,9 +52,11 @@ public:
     /// Finds the property of that name or creates it.
     KNyxProperty CreateProperty(const KString& name, const KNyxDataType& type, const KString& label);
 
+    KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
     KString GetTypeName() const override { return "Container"; }
 
 protected:
+    KNyxContainer& operator=(const KNyxContainer& other);
     void Construct(const KNyxObject* from) override;
     bool ConstructProperties(bool forceSet) override;
 
@@ -67,6 +70,7 @@ class NYXSDK_API KNyxSceneEffect : public KNyxObject
     NYX_OBJECT_CLASS(KNyxSceneEffect, KNyxObject)
 
 public:
+    KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
     KString GetTypeName() const override { return "SceneEffect"; }
 
 protected:

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/assets/asset_interfaces.h"
 #include "nyxfilesdk/documents/belongings.h"
+#include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/geometry/meshes/subdiv.h"
@@ -142,8 +143,16 @@ void KNyxScene::Destruct(bool recursive, bool dependents)
 KNyxScene& KNyxScene::operator=(const KNyxScene& other)
 {
     KNyxDocument::operator=(other);
+    CopyPropertiesFrom(other);
     CopySettingsFrom(other);
     mTakeTimeWarpSets = other.mTakeTimeWarpSets;
+    if (KNyxDocumentInfo* info = GetDocumentInfo(); info && other.GetDocumentInfo()) {
+        *info = *other.GetDocumentInfo();
+        for (auto* url : {&info->DocumentUrl, &info->SrcDocumentUrl, &info->DocumentEmbeddedUrl})
+            url->Set({}); // it has no file yet
+        info->SetFormerFolders({});
+        info->SetWorkingFolder({});
+    }
     return *this;
 }
 
@@ -152,6 +161,7 @@ void KNyxScene::CopySettingsFrom(const KNyxScene& other)
     mGlobalLightSettings = other.mGlobalLightSettings;
     mGlobalCameraSettings = other.mGlobalCameraSettings;
     mGlobalTimeSettings = other.mGlobalTimeSettings;
+    mGlobalTimeSettings.mTimelineSpan = other.mGlobalTimeSettings.mTimelineSpan;
     GetGlobalSettings() = other.GetGlobalSettings();
 }
 

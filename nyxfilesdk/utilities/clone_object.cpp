@@ -36,9 +36,9 @@ struct KGraphCloner
         clones[object] = clone;
         made.insert(clone);
         order.push_back({object, clone, clonesSources});
-        for (KNyxProperty property = object->GetRootProperty(); clonesSources && property.IsValid();
-             property = GetNext(property)) {
-            for (const KNyxProperty& source : ListLinks(eSrcEnd, property, criteria)) {
+        KNyxPropertyPage* page = object->GetPropertyHandle().GetPage();
+        for (int id = -1; clonesSources && (id = page->GetNextConnected(id)) != -1;) {
+            for (const KNyxProperty& source : ListLinks(eSrcEnd, KNyxPropertyHandle(page, id), criteria)) {
                 if (source.IsRoot())
                     Clone(source.GetNyxObject(), depth - 1);
             }
@@ -56,10 +56,15 @@ struct KGraphCloner
                        (srcPolicy & Manager::sConnectToOriginal ||
                         (entry.hasClonedSources && FindClone(&source)));
             });
-            KNyxProperty counterpart = entry.clone->GetRootProperty();
-            for (KNyxProperty property = entry.original->GetRootProperty(); property.IsValid();
-                 property = GetNext(property), counterpart = GetNext(counterpart))
-                Link(property, counterpart, entry.hasClonedSources);
+            KNyxPropertyPage* page = entry.original->GetPropertyHandle().GetPage();
+            for (int id = -1; (id = page->GetNextConnected(id)) != -1;) {
+                const KNyxProperty property = KNyxPropertyHandle(page, id);
+                Link(property,
+                     property.IsRoot()
+                         ? entry.clone->GetRootProperty()
+                         : entry.clone->FindPropertyHierarchical(property.GetHierarchicalName()),
+                     entry.hasClonedSources);
+            }
             CompleteClone(*entry.original, *entry.clone,
                           [&](KNyxObject* object) { return FindClone(object); });
         }
@@ -71,21 +76,19 @@ struct KGraphCloner
         auto isNew = [&](const KNyxProperty& end) { return made.contains(end.GetNyxObject()); };
         if (srcPolicy & (Manager::sConnectToOriginal | Manager::sConnectToClone)) {
             CloneSources(property, counterpart, criteria, [&](const KNyxProperty& source) -> KCloneSource {
-                if (isNew(source) || !source.IsRoot())
-                    return {{}, !isNew(source)};
+                if (isNew(source))
+                    return {{}, false};
                 KNyxObject* clone = hasClonedSources ? FindClone(source.GetNyxObject()) : nullptr;
-                return {clone ? clone->GetRootProperty() : KNyxProperty(),
-                        bool(srcPolicy & Manager::sConnectToOriginal)};
+                const KNyxProperty own = !clone ? KNyxProperty()
+                                         : source.IsRoot()
+                                             ? clone->GetRootProperty()
+                                             : clone->FindPropertyHierarchical(source.GetHierarchicalName());
+                const bool isLoneProperty = !source.IsRoot() && !own.IsValid();
+                return {own, isLoneProperty || srcPolicy & Manager::sConnectToOriginal};
             });
         }
         if (dstPolicy & Manager::sConnectToOriginal)
             CloneDestinations(property, counterpart, [&](const KNyxProperty& end) { return !isNew(end); });
-    }
-
-    /// Walks the root and an object's own properties, but not what lies below them.
-    static KNyxProperty GetNext(const KNyxProperty& property)
-    {
-        return property.IsRoot() ? property.GetChild() : property.GetSibling();
     }
 
     KNyxObject* FindClone(KNyxObject* object) const

@@ -11,13 +11,16 @@
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
 #include "nyxfilesdk/objects/clone_links.h"
+#include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
+#include "nyxfilesdk/scene/attributes/camera_switcher.h"
 #include "nyxfilesdk/scene/characters/character.h"
 #include "nyxfilesdk/scene/constraints/constraint.h"
 #include "nyxfilesdk/scene/constraints/constraint_ik.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/poses/pose.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/settings/global_settings.h"
 #include "nyxfilesdk/scene/shading/layered_texture.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 
@@ -29,13 +32,25 @@ namespace nyxsdk_cm_infra
 class KSceneCopy
 {
 public:
-    /// The copy of the scene's root node takes the place of the one that each new scene has.
-    static void Redirect(const KNyxScene& original, KNyxScene& clone, const KFindClone& findClone)
+    /// The copies of the root node and of the settings take the places of those that each new scene has. The
+    /// cameras of the settings are no members, but for the switcher.
+    static void Redirect(KNyxScene& original, KNyxScene& clone, const KFindClone& findClone)
     {
         if (auto* root = KNyxCast<KNyxNode>(findClone(original.GetRootNode()))) {
             clone.GetRootNode()->Destroy();
             clone.ConnectSrcObject(root);
             clone.mRootNode = root;
+        }
+        if (KNyxObject* settings = findClone(&original.GetGlobalSettings())) {
+            clone.GetGlobalSettings().Destroy();
+            clone.ConnectSrcObject(settings);
+        }
+        KNyxGlobalCameraSettings& cameras = clone.GetGlobalCameraSettings();
+        const KNyxGlobalCameraSettings& model = original.GetGlobalCameraSettings();
+        cameras.SetCameraSwitcher(KNyxCast<KNyxCameraSwitcher>(findClone(model.GetCameraSwitcher())));
+        if (model.GetCameraProducerPerspective()) {
+            cameras.CreateProducerCameras();
+            cameras = model;
         }
     }
 };
@@ -112,6 +127,13 @@ void Complete(const KNyxNode& original, KNyxNode& clone, const KFindClone& findC
         clone.DefaultAttributeIndex.Set(hasAll ? original.GetDefaultNodeAttributeIndex() : 0);
 }
 
+/// Users and links know what lies in another document by its name there.
+void Complete(const KNyxDocument& original, KNyxDocument& clone, const KFindClone& findClone)
+{
+    if (findClone(original.GetDocument()))
+        clone.SetInitialName(original.GetInitialName());
+}
+
 void Complete(const KNyxTrimNurbsSurface&, KNyxTrimNurbsSurface& clone, const KFindClone&)
 {
     clone.RebuildRegions();
@@ -184,9 +206,8 @@ KNyxObject* MakeClone(const KNyxObject& original, KNyxObject* container, KNyxObj
         return clone;
     if (const auto* layered = KNyxCast<KNyxLayeredTexture>(&original); layered && !clone)
         return CloneObject(*layered, container, type);
-    const auto* cache = KNyxCast<KNyxCache>(&original);
-    if (auto* copy = KNyxCast<KNyxCache>(clone); cache && copy)
-        copy->CopyPropertiesFrom(*cache);
+    if (clone) // the Clone of some classes leaves them out
+        KNyxObjectInternal::CopyProperties(original, *clone);
     return clone;
 }
 
@@ -226,7 +247,7 @@ void CompleteClone(KNyxObject& original, KNyxObject& clone, const KFindClone& fi
             return nodeClone ? nodeClone : node;
         });
     });
-    CallAs<KNyxNode, KNyxTrimNurbsSurface, KNyxLayeredTexture, KNyxTexture>(
+    CallAs<KNyxNode, KNyxDocument, KNyxTrimNurbsSurface, KNyxLayeredTexture, KNyxTexture>(
         original, clone, [&](auto& from, auto& to) { Complete(from, to, findClone); });
     CallAs<KNyxAnimCurveNode>(original, clone,
                               [&](auto& from, auto& to) { JoinLayers(from, to, findClone); });

@@ -10,6 +10,9 @@
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/objects/properties/property_table.h"
 #include "nyxfilesdk/objects/values/uri.h"
+#include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/utilities/images/document_videos.h"
+#include "nyxfilesdk/utilities/images/video.h"
 
 // Copies the files that a document refers to into another folder. All names are collected first, so that no
 // copy replaces a file that is still to be copied, or is taken for it.
@@ -278,13 +281,24 @@ bool KNyxProcessorXRefCopy::ProcessPathProperty(KNyxProperty& property)
     const KString newValue = KNyxXRefManager::JoinUrls(urls);
     if (!UpdateProperties.Get())
         return true;
-    if (TrackUpdatedProperties.Get()) {
-        KSet2<KNyxPropertyUpdate>& records = mUpdatedProperties[owner];
-        if (!records.Empty() && !records.Minimum()->GetValue().mOwner)
-            records.Clear(); // they are of an object that had this address before
-        records.Insert({property, oldValue});
+    // The lights that show a video name its file as well.
+    std::vector<KNyxProperty> changed = {property};
+    if (const auto* video = KNyxCast<KNyxVideo>(owner); video && property == video->Path) {
+        for (KNyxLight* light : FindLights(*video)) {
+            if (light->FileName.Get() == video->GetFileName())
+                changed.push_back(light->FileName);
+        }
     }
-    property.Set(newValue);
+    for (KNyxProperty& each : changed) {
+        KNyxObject* holder = each.GetNyxObject();
+        if (TrackUpdatedProperties.Get()) {
+            KSet2<KNyxPropertyUpdate>& records = mUpdatedProperties[holder];
+            if (!records.Empty() && !records.Minimum()->GetValue().mOwner)
+                records.Clear(); // they are of an object that had this address before
+            records.Insert({each, each.Get<KString>()});
+        }
+        each.Set(newValue);
+    }
     if (newValue != oldValue && owner->GetReferencedByCount() > 0)
         mRewrittenOriginals.emplace(owner->GetUniqueID(), id);
     return true;

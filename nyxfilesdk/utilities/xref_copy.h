@@ -33,7 +33,7 @@ struct KNyxPropertyUpdate
 /// Copies the files that objects refer to into one folder, and lets their properties name the copies. Files
 /// of one name keep their folders, "oak/wood.png" and "elm/wood.png", and a name that is needed for another
 /// file gets one: "0000/wood.png". Pictures are files of videos, which new scenes and those of other formats
-/// get from ConnectVideos. That of a light is copied too, but a program gives its FileName the copy itself.
+/// get from ConnectVideos.
 class NYXSDK_API KNyxProcessorXRefCopy : public KNyxProcessor
 {
     NYX_OBJECT_CLASS(KNyxProcessorXRefCopy, KNyxProcessor)

@@ -12,8 +12,10 @@
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/utilities/images/video.h"
 #include "nyxfilesdk/utilities/shader_dependency.h"
 #include "nyxfilesdk/utilities/xref_copy.h"
 #include "tests/fault_injection.h"
@@ -106,6 +108,25 @@ TEST_F(MediaCopies, EqualNamesStayApartAndVariantsFollow)
     library->GetMember(1)->Destroy();
     copier->RevertPropertyChanges();
     EXPECT_STREQ(map.Get<KString>(), before);
+}
+
+TEST_F(MediaCopies, AreNamedByTheLightsThatShowThem)
+{
+    KNyxScene* scene = KNyxScene::Create(mManager, "");
+    auto* light = KNyxLight::Create(scene, "");
+    KNyxNode::Create(scene, "lamp")->SetNodeAttribute(light);
+    const KString gobo = Put("in/window.png", "");
+    light->FileName.Set(gobo);
+    scene->ConnectVideos();
+    auto* copier = KNyxProcessorXRefCopy::Create(mManager, "");
+    copier->OutputDirectory.Set(Path("out"));
+    copier->TrackUpdatedProperties.Set(true);
+    ASSERT_TRUE(copier->ProcessCollection(scene));
+    EXPECT_STREQ(light->FileName.Get(), "window.png");
+    scene->ConnectVideos(); // as a save does
+    EXPECT_STREQ(scene->GetSrcObject<KNyxVideo>()->GetFileName(), "window.png");
+    copier->RevertPropertyChanges();
+    EXPECT_STREQ(light->FileName.Get(), gobo);
 }
 
 TEST_F(MediaCopies, ImportedAssetsBringTheirFiles)

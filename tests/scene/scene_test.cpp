@@ -164,6 +164,9 @@ TEST_F(Scene, HandsItsSettingsToClones)
     KNyxTakeInfo walk;
     walk.mName = "walk";
     EXPECT_TRUE(mScene->SetTakeInfo(walk));
+    mScene->GetSceneInfo()->mTitle = "House";
+    KNyxProperty::Create(mScene, "budget", DTInteger).Set(9);
+    mScene->GetGlobalTimeSettings().SetTimelineDefautTimeSpan({2, 9});
 
     for (auto type : {KNyxObject::eCloneInstance, KNyxObject::eCloneCopy}) {
         KNyxScene* clone = mScene->TypedClone(nullptr, type);
@@ -174,6 +177,11 @@ TEST_F(Scene, HandsItsSettingsToClones)
         EXPECT_EQ(clone->GetGlobalLightSettings().GetShadowPlaneCount(), 1);
         EXPECT_EQ(clone->GetTakeTimeWarpSet("walk"), type == KNyxObject::eCloneCopy ? warps : nullptr);
         EXPECT_EQ(clone->GetTakeInfo("walk") != nullptr, type == KNyxObject::eCloneCopy);
+        EXPECT_STREQ(clone->GetSceneInfo()->mTitle, "House");
+        EXPECT_EQ(clone->FindProperty("budget").Get<int>(), 9);
+        KTimeSpan span;
+        clone->GetGlobalTimeSettings().GetTimelineDefautTimeSpan(span);
+        EXPECT_EQ(span.GetStop(), KTime(9));
     }
 }
 

@@ -11,7 +11,7 @@ namespace
 constexpr int kOriginal = KNyxCloneManager::sConnectToOriginal;
 constexpr int kClone = KNyxCloneManager::sConnectToClone;
 
-/// "mesh" is a source of "model" and of its property "Slot"; "skin" is a source of "mesh".
+/// "mesh" is a source of "model", of its property "Slot" and of one in a group; "skin" is a source of "mesh".
 class CloneObject : public ManagerTest
 {
 protected:
@@ -20,6 +20,8 @@ protected:
         mModel->ConnectSrcObject(mMesh);
         mMesh->ConnectSrcObject(mSkin);
         KNyxProperty::Create(mModel, "Slot", DTReferenceObject).ConnectSrcObject(mMesh);
+        const KNyxProperty group = KNyxProperty::Create(mModel, "Shader", DTCompound);
+        KNyxProperty::Create(group, "Color", DTColor3).ConnectSrcObject(mMesh);
     }
     KNyxObject* Clone(int srcPolicy, int depth, KNyxObject* container = nullptr, int dstPolicy = 0)
     {
@@ -41,7 +43,8 @@ TEST_F(CloneObject, TakesItsSourcesAlong)
     ASSERT_TRUE(mesh && mesh->GetSrcObject());
     EXPECT_EQ(mesh->GetReferenceTo(), mMesh);
     EXPECT_EQ(mesh->GetSrcObject()->GetReferenceTo(), mSkin);
-    EXPECT_EQ(clone->FindProperty("Slot").GetSrcObject(), mesh) << "one clone for both places";
+    EXPECT_EQ(clone->FindProperty("Slot").GetSrcObject(), mesh) << "one clone for all places";
+    EXPECT_EQ(clone->FindPropertyHierarchical("Shader|Color").GetSrcObject(), mesh);
 
     EXPECT_EQ(Clone(kClone, 1)->GetSrcObjectCount(), 0);
     EXPECT_EQ(Clone(kOriginal | kClone, 1)->GetSrcObject(), mMesh);

@@ -57,14 +57,22 @@ TEST_P(DeepCopy, HoldsAllOfAnAnimatedSkinnedScene)
 TEST_P(DeepCopy, OfASceneStandsBelowItsRootNode)
 {
     Add({"nodes", "deformers", "stacks"});
+    mScene->GetGlobalCameraSettings().CreateProducerCameras();
+    mScene->GetGlobalCameraSettings().GetCameraProducerTop()->OrthoZoom.Set(3);
+    KNyxCameraSwitcher& switcher = *mScene->GetGlobalCameraSettings().GetCameraSwitcher();
+    mScene->CreateTake("film");
+    switcher.CreateTakeNode("film");
+    switcher.CameraIndex.GetKFCurveNode(true, "film")->FCurveGet()->KeyAdd(KTime(0));
     const int nodes = mScene->GetNodeCount(), children = mScene->GetRootNode()->GetChildCount();
     auto* constraint = KNyxConstraintParent::Create(mScene, "follow");
     constraint->SetConstrainedObject(mScene->GetRootNode()->GetChild(0));
     auto* chain = KNyxConstraintSingleChainIK::Create(mScene, "reach");
     chain->SetFirstJointObject(mScene->GetRootNode()->GetChild(0));
     chain->SetEndJointObject(mScene->GetRootNode()->GetChild(1));
+    KNyxLibrary::Create(mScene, "paints");
     mCopy = KNyxCast<KNyxScene>(
         KCloneNyxObject(mScene, nullptr, Manager::sConnectToClone, 0, KNyxObject::eCloneCopy, {}, 255));
+    EXPECT_EQ(constraint->ConstrainedObject.GetDstObjectCount(), 1);
     mScene->Destroy();
     EXPECT_EQ(mCopy->GetNodeCount(), nodes) << "with one root node";
     const KNyxNode& root = *mCopy->GetRootNode();
@@ -73,8 +81,29 @@ TEST_P(DeepCopy, OfASceneStandsBelowItsRootNode)
               root.GetChild(0));
     EXPECT_EQ(mCopy->GetSrcObject<KNyxConstraintSingleChainIK>()->EndJoint.GetDstObject(), root.GetChild(1));
     EXPECT_EQ(mCopy->GetRootNode()->GetChildCount(), children);
+    EXPECT_STREQ(mCopy->GetSrcObject<KNyxLibrary>()->GetName(), "paints");
+    KNyxGlobalCameraSettings& cameras = mCopy->GetGlobalCameraSettings();
+    EXPECT_EQ(cameras.GetCameraProducerTop()->OrthoZoom.Get(), 3);
+    ASSERT_TRUE(cameras.GetCameraSwitcher());
+    EXPECT_EQ(cameras.GetCameraSwitcher()->CameraIndex.GetKFCurve(nullptr, "film")->KeyGetCount(), 1);
     mScene = mCopy;
     EXPECT_EQ(ThereAndBack()->GetRootNode()->GetChildCount(), children);
+}
+
+TEST_P(DeepCopy, OfASceneHasItsSettings)
+{
+    Add({"settings"});
+    KNyxContainer::Create(mScene, "container")->TemplateName.Set("car");
+    KNyxSceneEffect::Create(mScene, "effect");
+    const KDescription before = Describe(*mScene);
+    for (int i = 0; i < 2; ++i) { // also a copy of a copy
+        mCopy = KNyxCast<KNyxScene>(
+            KCloneNyxObject(mScene, nullptr, Manager::sConnectToClone, 0, KNyxObject::eCloneCopy, {}, 255));
+        mScene->Destroy();
+        mScene = mCopy;
+    }
+    mCopy->SetName("scene");
+    EXPECT_EQ(FindSurprises(before, Describe(*mCopy)), "");
 }
 
 TEST_P(DeepCopy, LeavesEachNodeOfASharedMeshItsMaterials)

@@ -66,6 +66,8 @@ void KFCurveKey::SetInterpolation(uint32_t interpolation)
         ResetWeights();
         Replace(eVelocityMask, 0);
         mData[3] = 0;
+        if (!(mFlags & (eTangentAuto | eTangentTCB | eTangentUser))) // as in a constant key of its own value
+            mFlags |= eTangentAuto;
     }
     Replace(eInterpolationMask, interpolation);
 }

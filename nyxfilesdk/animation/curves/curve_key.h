@@ -91,8 +91,9 @@ public:
     void IncTime(KTime time) { mTime += time; }
 
     uint32_t GetInterpolation() const { return mFlags & eInterpolationMask; }
-    /// A key that becomes cubic loses its weights and velocities. The tangent mode stays, so an automatic key
-    /// that becomes constant holds the next key's value until SetConstantMode(0).
+    /// A key that becomes cubic loses its weights and velocities, and has automatic tangents if it had none.
+    /// Else the tangent mode stays, so an automatic key that becomes constant holds the next key's value
+    /// until SetConstantMode(0).
     void SetInterpolation(uint32_t interpolation);
     uint32_t GetConstantMode() const { return mFlags & eConstantNext; }
     void SetConstantMode(uint32_t mode) { Replace(eConstantNext, mode); }

@@ -33,7 +33,7 @@ public:
     void SetTakeThumbnail(KNyxThumbnail* thumbnail);
 
     KString mName;
-    KString mImportName; // the name in the file that the take came from
+    KString mImportName; // who renames an importer's take sets this: by another mName it is not found
     KString mDescription;
     bool mSelect = true;
     KTimeSpan mLocalTimeSpan;

@@ -97,7 +97,6 @@ public:
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
     /// Copies nothing.
     KNyxCache& operator=(const KNyxCache&) { return *this; }
-    using KNyxObject::CopyPropertiesFrom; // the names of the files
 
     KError& GetError() { return mError; }
     EError GetLastErrorID() const { return EError(mError.GetLastErrorID()); }

@@ -53,6 +53,7 @@ public:
 
     int GetPolygonCount() const { return mPolygons.GetCount(); }
     int GetPolygonSize(int polygon) const { return HasPolygon(polygon) ? mPolygons[polygon].mSize : -1; }
+    /// -1 for none. Files tell no difference between that and 0 when it is the same for all polygons.
     int GetPolygonGroup(int polygon) const { return HasPolygon(polygon) ? mPolygons[polygon].mGroup : -1; }
     void SetPolygonGroup(int polygon, int group) const;
     /// The polygon vertex of the first corner.

@@ -28,7 +28,10 @@ KNyxCameraSwitcher& KNyxCameraSwitcher::operator=(const KNyxCameraSwitcher& othe
 
 KNyxObject* KNyxCameraSwitcher::Clone(KNyxObject* container, ECloneType type) const
 {
-    return CloneObject(*this, container, type, EInstanceData::eAssigned);
+    KNyxCameraSwitcher* clone = CloneObject(*this, container, type, EInstanceData::eAssigned);
+    if (clone && type == eCloneCopy)
+        clone->KNyxNodeAttribute::operator=(*this); // with the cuts between cameras
+    return clone;
 }
 
 const char* KNyxCameraSwitcher::GetCameraName(unsigned int index) const

@@ -70,6 +70,14 @@ TEST(CurveKey, ForgetsWeightsThatMeanNothingMore)
     EXPECT_FLOAT_EQ(key.GetDataDouble(eDataRightWeight), 3333 / 9999.0f);
 }
 
+TEST(CurveKey, GetsAutomaticTangentsWhereAStepBecomesSmooth)
+{
+    KFCurveKey key;
+    key.Set(0, 0, eInterpolationConstant);
+    key.SetInterpolation(eInterpolationCubic);
+    EXPECT_TRUE(key.IsAuto());
+}
+
 TEST(CurveKey, KeepsItsStatesApart)
 {
     KFCurveKey key;

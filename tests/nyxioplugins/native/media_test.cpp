@@ -282,21 +282,22 @@ TEST_P(Media, OfACopiedProjectAreItsOwnOnceTheFirstOneIsGone)
     EXPECT_EQ(GetPicture(Import(), "wood"), "house/maps/w.png");
 }
 
-TEST_P(Media, OfASceneOutOfABackupAreThoseOfTheProjectThatItGoesBackTo)
+TEST_P(Media, StayThoseOfTheProjectWhenASceneComesBackFromACopy)
 {
     Embed(false);
-    AddTexture("wood", "house/w.png");
-    AddLight("lamp", MakePicture("house/gobo.png"));
-    mPath = mFolder / "house/scene.nyx";
+    AddTexture("wood", "house/maps/w.png");
+    AddLight("lamp", MakePicture("house/maps/gobo.png"));
+    fs::create_directory(mFolder / "house/shots");
+    mPath = mFolder / "house/shots/scene.nyx";
     Export(mScene);
     fs::copy(mFolder / "house", mFolder / "backup", fs::copy_options::recursive);
-    mPath = mFolder / "backup/scene.nyx";
+    mPath = mFolder / "backup/shots/scene.nyx";
+    Export(Import()); // a colleague has worked there
     mScene = Import();
-    mPath = mFolder / "house/scene.nyx";
-    Export(mScene);
+    mPath = mFolder / "house/shots/scene.nyx";
     Export(mScene);
     fs::remove_all(mFolder / "backup");
-    EXPECT_EQ(ListPictures(*Import()), "lamp: house/gobo.png, wood: house/w.png, ");
+    EXPECT_EQ(ListPictures(*Import()), "lamp: house/maps/gobo.png, wood: house/maps/w.png, ");
 }
 
 TEST_P(Media, AreFoundWhenTheirProjectHadTwoNames)

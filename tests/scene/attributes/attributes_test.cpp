@@ -225,7 +225,7 @@ TEST_F(AttributesTest, CameraSwitchersKeepNamesInOrder)
         KNyxCameraSwitcher* clone = switcher->TypedClone(nullptr, type);
         EXPECT_EQ(clone->GetCameraNameCount(), 3u);
         EXPECT_STREQ(clone->GetCameraName(2), "top");
-        EXPECT_EQ(clone->GetDefaultCameraIndex(), type == KNyxObject::eCloneCopy ? 1 : 2);
+        EXPECT_EQ(clone->GetDefaultCameraIndex(), 2);
     }
     switcher->ClearCameraNames();
     EXPECT_EQ(switcher->GetCameraNameCount(), 0u);

@@ -126,17 +126,6 @@ KString GetNameInFormerMediaFolder(const KRecordReader& in, KString relativeName
                : KString();
 }
 
-/// Whether the scene's file was copied along with the picture, as whole projects are.
-bool IsInCopiedProject(KRecordReader& in, const KString& name, const KString& relativeName)
-{
-    const KNyxDocumentInfo* info = in.GetDocument()->GetDocumentInfo();
-    const KString file = info ? info->DocumentUrl.Get().ConvertToFileName() : KString();
-    const KString place = in.GetFile().GetFullFilePath(relativeName);
-    return !file.IsEmpty() && place != name &&
-           MakeFullPath(ExtractDirectoryFromFilePath(file), relativeName) == name &&
-           HaveSameContent(place, name);
-}
-
 /// After a project was moved, or its scene saved elsewhere, only the relative name still leads to the
 /// picture. One that was copied into the media folder, and not embedded, may be named as seen from there.
 ///
@@ -152,8 +141,7 @@ KString FindMovedFile(KRecordReader& in, const KString& name, KString& relativeN
     nameOfCopy.ReplaceAll('\\', '/');
     const bool isCopy = GetNameInMediaFolder(relativeName) == nameOfCopy;
     if (!isCopy && FileExist(KString(sceneFile.GetFullFilePath(name))))
-        return IsInCopiedProject(in, name, relativeName) ? KString(sceneFile.GetFullFilePath(relativeName))
-                                                         : name;
+        return name;
     const KString mediaFolder =
         ChangeFileExtension(sceneFile.GetFullFilePath(sceneFile.GetFilename()), ".qmd");
     for (const KString& moved :
@@ -170,6 +158,8 @@ KString FindMovedFile(KRecordReader& in, const KString& name, KString& relativeN
     return name;
 }
 
+size_t CountStepsUp(const KString& relativeName) { return relativeName.View().rfind("..\\") + 1; }
+
 /// The picture as seen from the scene's file. An author who has written a library goes on with pictures of
 /// his own. Its copies lie with the library, and levels that name these can be sent away with it.
 template <class TextureOrVideo>
@@ -185,14 +175,13 @@ KString GetRelativeName(KRecordWriter& out, const TextureOrVideo& user, const KS
     const bool isOfAuthor = GetNameInMediaFolder(path).IsEmpty() && !GetNameInMediaFolder(name).IsEmpty();
     if (!info || library == &out.GetDocument() || !isOfAuthor)
         return result;
-    auto countStepsUp = [](const KString& relative) { return relative.View().rfind("..\\") + 1; };
     for (const KString& folder :
          IsCopyInFile(*info) ? info->GetFormerFolders() : KNyxXRefManager::GetFolders(library)) {
         const KString copy = MakeFullPath(folder, name);
         if (!FileExist(copy) || ExtractFileName(copy, true) != ExtractFileName(path, true))
             continue;
         if (KString found = out.GetFile().GetRelativeFilePath(copy);
-            countStepsUp(found) <= countStepsUp(result))
+            CountStepsUp(found) <= CountStepsUp(result))
             result = found;
     }
     return result;
@@ -582,6 +571,23 @@ bool IsRelativeNameOf(const KNyxVideo& video, const KString& path)
                                [&](const KString& folder) { return MakeFullPath(folder, name) == path; });
 }
 
+/// A project that was copied has the same picture twice. The file names the nearer one, which is that of its
+/// own project, since the other may go.
+KString FindNearestCopy(KNyx& sceneFile, const KNyxVideo& video, const KString& path)
+{
+    KString nearest = path;
+    if (!IsRelativeNameOf(video, path))
+        return nearest;
+    for (const KString& folder : KNyxXRefManager::GetFolders(video.GetDocument())) {
+        const KString copy = MakeFullPath(folder, video.GetRelativeFileName());
+        if (CountStepsUp(sceneFile.GetRelativeFilePath(copy)) <
+                CountStepsUp(sceneFile.GetRelativeFilePath(nearest)) &&
+            HaveSameContent(copy, path))
+            nearest = copy;
+    }
+    return nearest;
+}
+
 void WriteVideo(KRecordWriter& out, KNyxObject& object)
 {
     auto& video = static_cast<KNyxVideo&>(object);
@@ -606,26 +612,23 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
     else
         name = isInherited ? inherited : FindMedia(video, ownName);
     const std::optional<KPackedMedia> media = PackMedia(out, video, ownName, name);
+    const KString nearest = isInherited ? name : FindNearestCopy(file, video, name);
+    const bool hasCopy = nearest != name;
+    if (!media)
+        name = nearest;
     KString storedName = name;
     if (media)
         storedName = media->mName;
-    else if (!isRelativeAlone && !isInherited)
+    else if (!isRelativeAlone && !isInherited && !hasCopy)
         storedName = GetNameInFile(file, video, name);
     KString relativeName = video.GetRelativeFileName();
     const KString place = relativeName.IsEmpty() ? relativeName : KString(file.GetFullFilePath(relativeName));
     const bool isMissing = !place.IsEmpty() && !FileExist(name) && !IsRelativeNameOf(video, name) &&
                            ExtractFileName(place, true) == ExtractFileName(name, true);
-    // A scene that goes back into its project, out of a copy, has the picture there, too.
-    const bool isInBoth = storedName == name && place != name && GetNameInMediaFolder(name).IsEmpty() &&
-                          IsRelativeNameOf(video, name) && HaveSameContent(place, name);
-    if (isInBoth)
-        storedName = place;
     // A relative name may be all that is known.
     if (!name.IsEmpty())
-        relativeName = GetIsRelativePath(name)
-                           ? name
-                           : GetRelativeName(out, video, isMissing || isInBoth ? place : name);
-    if (!isMissing)
+        relativeName = GetIsRelativePath(name) ? name : GetRelativeName(out, video, isMissing ? place : name);
+    if (!isMissing && !hasCopy)
         video.SetRelativeFileName(relativeName);
 
     out.Put("Type", video.GetTypeName());
