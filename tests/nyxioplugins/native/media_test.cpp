@@ -296,6 +296,7 @@ TEST_P(Media, StayThoseOfTheProjectWhenASceneComesBackFromACopy)
     mScene = Import();
     mPath = mFolder / "house/shots/scene.nyx";
     Export(mScene);
+    Export(mScene);
     fs::remove_all(mFolder / "backup");
     EXPECT_EQ(ListPictures(*Import()), "lamp: house/maps/gobo.png, wood: house/maps/w.png, ");
 }

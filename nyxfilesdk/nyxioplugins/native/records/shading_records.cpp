@@ -133,8 +133,7 @@ bool IsInCopiedProject(KRecordReader& in, const KString& name, const KString& re
     const KString file = info ? info->DocumentUrl.Get().ConvertToFileName() : KString();
     const KString place = in.GetFile().GetFullFilePath(relativeName);
     return !file.IsEmpty() && place != name &&
-           MakeFullPath(ExtractDirectoryFromFilePath(file), relativeName) == name &&
-           HaveSameContent(place, name);
+           MakeFullPath(ExtractDirectoryFromFilePath(file), relativeName) == name && LookAlike(place, name);
 }
 
 /// After a project was moved, or its scene saved elsewhere, only the relative name still leads to the
@@ -594,7 +593,7 @@ KString FindNearestCopy(KNyx& sceneFile, const KNyxVideo& video, const KString& 
         const KString copy = MakeFullPath(folder, video.GetRelativeFileName());
         if (CountStepsUp(sceneFile.GetRelativeFilePath(copy)) <
                 CountStepsUp(sceneFile.GetRelativeFilePath(nearest)) &&
-            HaveSameContent(copy, path))
+            LookAlike(copy, path))
             nearest = copy;
     }
     return nearest;
