@@ -287,7 +287,9 @@ public:
     /// Also resets the sets of all nodes below.
     void ResetPivotSet(EPivotSet set);
     void SetRotationActiveProperty(bool active) { RotationActive.Set(active); }
-    /// Carries the properties over into the source set and the limits. Readers call it for each node.
+    /// Carries the properties over into the source set and the limits. Readers call it for each node. What
+    /// the setters above have changed may end with it, unless UpdatePropertiesFromPivotsAndLimits came
+    /// before.
     void UpdatePivotsAndLimitsFromProperties();
     void UpdatePropertiesFromPivotsAndLimits();
     /// Moves the rotation pivots of all nodes below into the nodes' centres. Each node begins with the offset
