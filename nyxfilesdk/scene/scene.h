@@ -33,6 +33,7 @@ public:
     using EAttributeType = KNyxNodeAttribute::EAttributeType;
 
     /// Null when a host has destroyed it.
+    /// Native files hold what is below it, but neither its place nor its properties.
     KNyxNode* GetRootNode() const;
     KNyxGlobalSettings& GetGlobalSettings() const;
     KNyxGlobalLightSettings& GetGlobalLightSettings() { return mGlobalLightSettings; }
