@@ -7,8 +7,10 @@
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
+#include "nyxfilesdk/objects/clone_manager.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
+#include "nyxfilesdk/utilities/clone_object.h"
 #include "tests/nyxioplugins/document_description.h"
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
 
@@ -307,6 +309,10 @@ TEST_P(TakeRecords, DescribeTheStacksThatTheyBecomeAgain)
     take.mReferenceTimeSpan = {};
     scene->CreateTake("walk");
     scene->SetTakeInfo(take);
+    ExportAs(KNyxCast<KNyxScene>(KCloneNyxObject(scene, nullptr, KNyxCloneManager::sConnectToClone, 0,
+                                                 KNyxObject::eCloneCopy, {}, 255)),
+             kBinary7);
+    EXPECT_EQ(Import()->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan(), KTimeSpan(0, 70)) << "from a copy";
     for (const char* description : {"approved", "final"}) {
         ExportAs(scene, kBinary7);
         const auto* stored = Import()->GetSrcObject<KNyxAnimStack>();
