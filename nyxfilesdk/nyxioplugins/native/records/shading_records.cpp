@@ -576,11 +576,13 @@ bool IsRelativeNameOf(const KNyxVideo& video, const KString& path)
 KString FindNearestCopy(KNyx& sceneFile, const KNyxVideo& video, const KString& path)
 {
     KString nearest = path;
-    if (!IsRelativeNameOf(video, path))
+    const KString name = video.GetRelativeFileName();
+    if (path == KString(sceneFile.GetFullFilePath(name)) || !IsRelativeNameOf(video, path))
         return nearest;
     for (const KString& folder : KNyxXRefManager::GetFolders(video.GetDocument())) {
-        const KString copy = MakeFullPath(folder, video.GetRelativeFileName());
-        if (CountStepsUp(sceneFile.GetRelativeFilePath(copy)) <
+        const KString copy = MakeFullPath(folder, name);
+        if (copy != nearest && FileExist(copy) &&
+            CountStepsUp(sceneFile.GetRelativeFilePath(copy)) <
                 CountStepsUp(sceneFile.GetRelativeFilePath(nearest)) &&
             HaveSameContent(copy, path))
             nearest = copy;
