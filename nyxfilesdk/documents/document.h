@@ -84,6 +84,7 @@ public:
     // a failure and return false when there was one.
 
     bool CreateTake(const char* name);
+    /// An animation stack of that name stays, and with it the motion in files: it is to be destroyed as well.
     bool RemoveTake(const char* name);
     /// The name is kept even when not all members have such a take.
     bool SetCurrentTake(const char* name);

@@ -227,6 +227,13 @@ bool HaveSameContent(const char* file, const char* other)
     return false;
 }
 
+bool LookAlike(const char* file, const char* other)
+{
+    KBlockReader first(file), second(other);
+    return first.GetSize() == second.GetSize() && first.Next() == second.Next() && first.IsGood() &&
+           second.IsGood();
+}
+
 KFileComparison::KFileComparison(const char* file)
 {
     platform::KFileStatus status;

@@ -53,7 +53,8 @@ public:
     // ---- Shapes. Each has a name of its own and an animatable property of that name, its channel, which
     // holds how much of the shape is blended in. Channels exist as soon as the geometry belongs to a node.
 
-    /// Returns the shape's index, -1 when it is refused.
+    /// Returns the shape's index, -1 when it is refused. The name given here stays and is what files hold,
+    /// not that of the shape as an object.
     virtual int AddShape(KNyxShape* shape, const char* shapeName);
     /// Forgets the shapes; they live on, and so do the channels.
     virtual void ClearShape();

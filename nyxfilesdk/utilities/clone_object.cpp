@@ -79,14 +79,12 @@ struct KGraphCloner
                 if (isNew(source))
                     return {{}, false};
                 KNyxObject* clone = hasClonedSources ? FindClone(source.GetNyxObject()) : nullptr;
-                if (!source.IsRoot()) {
-                    const KNyxProperty own =
-                        clone ? clone->FindPropertyHierarchical(source.GetHierarchicalName())
-                              : KNyxProperty();
-                    return {own, !own.IsValid()};
-                }
-                return {clone ? clone->GetRootProperty() : KNyxProperty(),
-                        bool(srcPolicy & Manager::sConnectToOriginal)};
+                const KNyxProperty own = !clone ? KNyxProperty()
+                                         : source.IsRoot()
+                                             ? clone->GetRootProperty()
+                                             : clone->FindPropertyHierarchical(source.GetHierarchicalName());
+                const bool isLoneProperty = !source.IsRoot() && !own.IsValid();
+                return {own, isLoneProperty || srcPolicy & Manager::sConnectToOriginal};
             });
         }
         if (dstPolicy & Manager::sConnectToOriginal)

@@ -396,8 +396,9 @@ public:
     double* GetValue(double* values) const;
     double* SetValue(const double* values);
 
-    // ---- Copies and replacement. With transfer, the source gives its curves away. Of the channels below,
-    // only those are copied for which this node has one at the same place: an empty take gets none.
+    // ---- Copies and replacement. With transfer, the source gives its curves away. Channels below go by
+    // their places, not by their names: an empty take gets none, and one with another order gets them mixed
+    // up.
 
     void CopyFrom(KFCurveNode* source, bool transfer = false);
     void SingleLayerCopyFrom(KFCurveNode* source, bool transfer);

@@ -33,9 +33,9 @@ public:
     void SetTakeThumbnail(KNyxThumbnail* thumbnail);
 
     KString mName;
-    KString mImportName; // the name in the file that the take came from
+    KString mImportName; // who renames an importer's take sets this: by another mName it is not found
     KString mDescription;
-    bool mSelect = true;
+    bool mSelect = true; // before version 7, a take without it is neither read nor written
     KTimeSpan mLocalTimeSpan;
     KTimeSpan mReferenceTimeSpan;
     KTime mTime;

@@ -79,8 +79,8 @@ private:
 };
 
 /// Options of the native readers. They fill it with the takes of the file, which a host may then deselect or
-/// rename before it reads the document. Ask with dynamic_cast whether an object is one: by its class,
-/// KNyxStreamOptionsQELDataReader is none.
+/// rename before it reads the document; of a file of version 7 all come under their own names all the same.
+/// Ask with dynamic_cast whether an object is one: by its class, KNyxStreamOptionsQELDataReader is none.
 class NYXSDK_API KNyxStreamOptionsNyxReader : public KNyxNativeStreamOptions
 {
     NYX_OBJECT_CLASS(KNyxStreamOptionsNyxReader, KNyxNativeStreamOptions)

@@ -346,7 +346,8 @@ public:
     }
     /// False, with the caller's value unchanged, when there is nothing to read or no such conversion.
     bool Get(void* value, ENyxType type) const;
-    /// Takes the animated value where the property has one.
+    /// First sets the property to its animated value, as Evaluate does. That stays, also for clips in which
+    /// the property has no keys: a player asks the channel (GetKFCurveNode) instead.
     bool Get(void* value, ENyxType type, const KNyxEvaluationInfo* info);
     template <KNyxValue T>
     T Get() const

@@ -102,6 +102,16 @@ void DropRotationLimits(KNyxNode& node)
             "\" may move differently with its new axes: its rotation limits are not converted"));
 }
 
+/// The properties get the converted pivots and limits. Instances keep those that they have.
+void UpdateProperties(KNyxNode& node)
+{
+    node.UpdatePropertiesFromPivotsAndLimits();
+    for (int i = 0; i < node.GetReferencedByCount(); ++i) {
+        if (auto* instance = KNyxCast<KNyxNode>(node.GetReferencedBy(i)))
+            instance->UpdatePropertiesFromPivotsAndLimits();
+    }
+}
+
 /// A mirrored node looks away from its target.
 void TurnRound(KNyxNode& node)
 {
@@ -251,6 +261,7 @@ void KNyxSceneConversion::ConvertPlaces(KNyxNode& parent) const
             ConvertScaling(*node);
         ConvertPivots(*node);
         ConvertTranslationLimits(*node);
+        UpdateProperties(*node);
     }
     if (!mIsTurn && mOptions.mConvertRrsDescendants)
         ConvertRrsDescendants(parent, children.GetNodes());
@@ -371,6 +382,7 @@ void KNyxSceneConversion::ConvertRrsDescendants(KNyxNode& parent,
         }
         node->SetScalingOffset(kSet, offset);
         node->SetScalingPivot(kSet, pivot);
+        UpdateProperties(*node);
     }
 }
 

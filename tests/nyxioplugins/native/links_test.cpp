@@ -215,6 +215,8 @@ TEST_P(Links, KeepEveryKindOfObjectOverASaveWithoutTheOtherScene)
         KNyxScene* other = MakeWholeScene(*mManager, mFolder / "");
         other->SetName("other");
         KNyxProperty::Create(other->GetMaterial(0), "dirt", DTReference); // a shader's own
+        KNyxProperty::Create(KNyxProperty::Create(other->GetMaterial(0), "coat", DTCompound), "rust",
+                             DTReference);
         if (isSaved)
             SaveAs(other, "other.nyx");
         for (int i = 0; const KNyxObject* member = other->GetMember(i); ++i) {
@@ -230,8 +232,11 @@ TEST_P(Links, KeepEveryKindOfObjectOverASaveWithoutTheOtherScene)
                 if (const auto* video = member->GetSrcObject<KNyxVideo>())
                     texture->ConnectSrcObject(video->Clone(mScene, KNyxObject::eCloneInstance));
             }
-            if (KNyxProperty dirt = copy ? copy->FindProperty("dirt") : KNyxProperty(); dirt.IsValid())
-                dirt.ConnectSrcObject(KNyxTexture::Create(mScene, "dirt"));
+            for (const char* name : {"dirt", "coat|rust"}) {
+                if (KNyxProperty own = copy ? copy->FindPropertyHierarchical(name) : KNyxProperty();
+                    own.IsValid())
+                    own.ConnectSrcObject(KNyxTexture::Create(mScene, name));
+            }
             if (auto* mesh = KNyxCast<KNyxMesh>(copy)) // has its shapes on a node
                 KNyxNode::Create(mScene->GetRootNode(), "user")->SetNodeAttribute(mesh);
         }

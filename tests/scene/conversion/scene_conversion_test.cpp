@@ -47,6 +47,7 @@ protected:
         node->SetPreRotation(kSet, {10, 20, 30});
         node->SetPostRotation(kSet, {5, 0, 15});
         node->SetRotationActive(variant > 0);
+        node->UpdatePropertiesFromPivotsAndLimits();
         node->CreateTakeNode("Walk");
         node->SetCurrentTakeNode("Walk");
         KVectorProperty* const properties[] = {&node->LclTranslation, &node->LclRotation, &node->LclScaling};
@@ -82,13 +83,14 @@ protected:
         return values.str();
     }
 
-    /// Where all nodes below the root are, in both takes.
+    /// Where all nodes below the root are, in both takes, also for who goes by the properties.
     std::vector<KNyxXMatrix> GetPlaces()
     {
         std::vector<KNyxXMatrix> places;
         for (KNyxNodeWalk walk(*mRoot); KNyxNode* node = walk.Next();) {
             if (KNyxRootNodeUtility::IsNyxRootNode(node))
                 continue;
+            node->UpdatePivotsAndLimitsFromProperties();
             places.push_back(node->GetGlobalFromDefaultTake());
             places.push_back(node->GetGlobalFromCurrentTake(KTime(700)));
         }
@@ -134,6 +136,7 @@ protected:
             }
             limits.SetTranslationLimitActive(random() % 2);
             limits.SetScalingLimitActive(random() % 2);
+            node->UpdatePropertiesFromPivotsAndLimits();
             node->CreateTakeNode("Walk");
             node->SetCurrentTakeNode("Walk");
             for (KVectorProperty* property : {&node->LclTranslation, &node->LclRotation, &node->LclScaling}) {
@@ -180,7 +183,7 @@ TEST_F(SceneConversion, LeavesNodesWhereTheyStand)
 {
     KNyxNode* a = MakeFull("a", mRoot, 0);
     KNyxNode* b = MakeFull("b", mRoot, 1);
-    b->SetUseRotationSpaceForLimitOnly(kSet, true);
+    b->RotationSpaceForLimitOnly.Set(true);
     KNyxNode* c = MakeFull("c", mRoot, 2);
     MakeFull("child", a, 1);
     // These scale themselves, but for one below a node that takes over what is above it.
@@ -564,6 +567,7 @@ TEST_F(SceneConversion, KeepsThePoseWhereLimitsLoseTheirSpace)
         node->SetRotationActive(c.isActive);
         node->GetLimits().mRotationLimits.SetLimitMax({0, 0, 45});
         node->GetLimits().mRotationLimits.SetLimitMaxActive(false, false, true);
+        node->UpdatePropertiesFromPivotsAndLimits();
     }
     const auto before = GetPlaces();
     Axes::ZarnZUp.ConvertScene(mScene);

@@ -26,7 +26,6 @@
 #include "nyxfilesdk/scene/shading/layered_texture.h"
 
 #include <algorithm>
-#include <cstring>
 #include <iterator>
 #include <map>
 #include <set>
@@ -235,7 +234,7 @@ KNyxProperty FindOrReplace(const KNyxProperty& root, const char* name, const KNy
 {
     const KNyxProperty found = root.FindHierarchical(name);
     KNyxObject* owner = found.IsValid() ? nullptr : root.GetNyxObject();
-    if (!owner || !InheritsFromMissing(*owner) || !*name || std::strchr(name, '|'))
+    if (!owner || !InheritsFromMissing(*owner) || !*name)
         return found;
     while (InheritsFromMissing(*owner))
         owner = owner->GetReferenceTo();

@@ -2,6 +2,7 @@
 #include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
+#include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/deformers/vertex_cache.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
@@ -54,17 +55,26 @@ constexpr KRecordBody MakeDocumentBody()
 
 // Caches
 
-/// Both names mean one file, also where the scene's file gets another place than before.
+/// Both names mean one file, also where the scene's file gets another place than before. The copy of a
+/// project goes on with its own.
 void WriteCacheProperties(KRecordWriter& out, const char* name, KNyxCache& cache)
 {
-    const KString path = cache.CacheAbsoluteFileName.Get(), relativeName = cache.CacheFileName.Get();
+    const KString formerPath = cache.CacheAbsoluteFileName.Get(), relativeName = cache.CacheFileName.Get();
+    const KString copy =
+        relativeName.IsEmpty() ? KString() : KFullPath(out.GetFile().GetFullFilePath(relativeName));
+    const bool hasCopy = !copy.IsEmpty() && copy != formerPath && LookAlike(copy, formerPath);
+    const KString path = hasCopy ? copy : formerPath;
     KString newName =
         FileExist(path) ? KString(out.GetFile().GetRelativeFilePath(KFullPath(path))) : relativeName;
     const bool isOther = newName != KCleanPath(relativeName);
     const KAtEnd restore{[&] {
+        if (hasCopy)
+            cache.CacheAbsoluteFileName.Set(formerPath);
         if (isOther)
             cache.CacheFileName.Set(relativeName);
     }};
+    if (hasCopy)
+        cache.CacheAbsoluteFileName.Set(path);
     if (isOther) {
         newName.ReplaceAll('\\', '/');
         cache.CacheFileName.Set(newName);

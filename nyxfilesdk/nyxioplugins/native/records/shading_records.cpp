@@ -126,6 +126,16 @@ KString GetNameInFormerMediaFolder(const KRecordReader& in, KString relativeName
                : KString();
 }
 
+/// Whether the scene's file was copied along with the picture, as whole projects are.
+bool IsInCopiedProject(KRecordReader& in, const KString& name, const KString& relativeName)
+{
+    const KNyxDocumentInfo* info = in.GetDocument()->GetDocumentInfo();
+    const KString file = info ? info->DocumentUrl.Get().ConvertToFileName() : KString();
+    const KString place = in.GetFile().GetFullFilePath(relativeName);
+    return !file.IsEmpty() && place != name &&
+           MakeFullPath(ExtractDirectoryFromFilePath(file), relativeName) == name && LookAlike(place, name);
+}
+
 /// After a project was moved, or its scene saved elsewhere, only the relative name still leads to the
 /// picture. One that was copied into the media folder, and not embedded, may be named as seen from there.
 ///
@@ -141,7 +151,8 @@ KString FindMovedFile(KRecordReader& in, const KString& name, KString& relativeN
     nameOfCopy.ReplaceAll('\\', '/');
     const bool isCopy = GetNameInMediaFolder(relativeName) == nameOfCopy;
     if (!isCopy && FileExist(KString(sceneFile.GetFullFilePath(name))))
-        return name;
+        return IsInCopiedProject(in, name, relativeName) ? KString(sceneFile.GetFullFilePath(relativeName))
+                                                         : name;
     const KString mediaFolder =
         ChangeFileExtension(sceneFile.GetFullFilePath(sceneFile.GetFilename()), ".qmd");
     for (const KString& moved :
@@ -584,7 +595,7 @@ KString FindNearestCopy(KNyx& sceneFile, const KNyxVideo& video, const KString& 
         if (copy != nearest && FileExist(copy) &&
             CountStepsUp(sceneFile.GetRelativeFilePath(copy)) <
                 CountStepsUp(sceneFile.GetRelativeFilePath(nearest)) &&
-            HaveSameContent(copy, path))
+            LookAlike(copy, path))
             nearest = copy;
     }
     return nearest;
