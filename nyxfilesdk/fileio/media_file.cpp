@@ -80,11 +80,11 @@ KString MakeFolders(const KString& top, std::span<const KString> steps)
 class KBlockReader
 {
 public:
-    explicit KBlockReader(const char* name)
+    explicit KBlockReader(const char* name, int64_t mostBytes = 1 << 20)
     {
         if (platform::GetStatus(name, mStatus) && mStatus.mIsFile &&
             mFile.Open(name, platform::KDiskFile::eRead))
-            mBlock.resize(size_t(std::clamp<int64_t>(mStatus.mSize, 4 << 10, 1 << 20)));
+            mBlock.resize(size_t(std::clamp<int64_t>(mStatus.mSize, 4 << 10, mostBytes)));
     }
 
     /// Empty at the end, and after a failure.
@@ -98,6 +98,7 @@ public:
         mPosition += count;
         return {mBlock.data(), size_t(count)};
     }
+    void MoveTo(int64_t position) { mPosition = position; }
     bool IsGood() const { return mFile.IsOpen(); }
     int64_t GetSize() const { return mStatus.mSize; }
 
@@ -229,9 +230,17 @@ bool HaveSameContent(const char* file, const char* other)
 
 bool LookAlike(const char* file, const char* other)
 {
-    KBlockReader first(file), second(other);
-    return first.GetSize() == second.GetSize() && first.Next() == second.Next() && first.IsGood() &&
-           second.IsGood();
+    constexpr int kPieces = 16, kPieceSize = 64 << 10;
+    KBlockReader first(file, kPieceSize), second(other, kPieceSize);
+    if (first.GetSize() != second.GetSize())
+        return false;
+    for (int i = 0; i < kPieces; ++i) {
+        first.MoveTo(first.GetSize() / kPieces * i);
+        second.MoveTo(first.GetSize() / kPieces * i);
+        if (first.Next() != second.Next())
+            return false;
+    }
+    return first.IsGood() && second.IsGood();
 }
 
 KFileComparison::KFileComparison(const char* file)

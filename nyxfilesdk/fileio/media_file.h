@@ -117,7 +117,8 @@ KString FindMediaFile(const KString& folder, const KString& name,
 
 /// Whether both are regular files with the same bytes.
 bool HaveSameContent(const char* file, const char* other);
-/// The same by their sizes and their first megabyte alone, where reading all of many files would take long.
+/// The same by their sizes and pieces from all over them, where reading all of many files would take long.
+/// Films and simulations often begin alike.
 bool LookAlike(const char* file, const char* other);
 
 /// Compares a regular file with bytes that come piece by piece.

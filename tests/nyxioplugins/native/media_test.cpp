@@ -282,6 +282,17 @@ TEST_P(Media, OfACopiedProjectAreItsOwnOnceTheFirstOneIsGone)
     EXPECT_EQ(GetPicture(Import(), "wood"), "house/maps/w.png");
 }
 
+TEST_P(Media, OfACacheThatWasMadeAnewAreTheNewOnes)
+{
+    Embed(false);
+    const KString former = MakePicture("waves_1.pc2"), path = (mFolder / "waves_2.pc2").c_str();
+    fs::copy(former.Buffer(), path.Buffer()); // they may begin alike
+    KNyxCache::Create(mScene, "waves")->CacheAbsoluteFileName.Set(former);
+    mScene = ThereAndBack();
+    mScene->GetSrcObject<KNyxCache>()->CacheAbsoluteFileName.Set(path);
+    EXPECT_EQ(ThereAndBack()->GetSrcObject<KNyxCache>()->CacheAbsoluteFileName.Get(), path);
+}
+
 TEST_P(Media, StayThoseOfTheProjectWhenASceneComesBackFromACopy)
 {
     Embed(false);

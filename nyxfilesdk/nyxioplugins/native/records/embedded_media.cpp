@@ -175,6 +175,33 @@ KString FindMedia(const KNyxObject& user, const KString& name)
     return isFound ? path : name;
 }
 
+bool IsRelativeNameOf(const KNyxObject& user, const KString& relativeName, const KString& path)
+{
+    return GetIsRelativePath(relativeName) &&
+           std::ranges::any_of(KNyxXRefManager::GetFolders(user.GetDocument()), [&](const KString& folder) {
+               return MakeFullPath(folder, relativeName) == path;
+           });
+}
+
+size_t CountStepsUp(const KString& relativeName) { return relativeName.View().rfind("..\\") + 1; }
+
+KString FindNearestCopy(KRecordWriter& out, const KNyxObject& user, const KString& relativeName,
+                        const KString& path)
+{
+    KNyx& file = out.GetFile();
+    KString nearest = path;
+    if (path == KString(file.GetFullFilePath(relativeName)) || !IsRelativeNameOf(user, relativeName, path))
+        return nearest;
+    for (const KString& folder : KNyxXRefManager::GetFolders(user.GetDocument())) {
+        const KString copy = MakeFullPath(folder, relativeName);
+        if (copy != nearest && FileExist(copy) &&
+            CountStepsUp(file.GetRelativeFilePath(copy)) < CountStepsUp(file.GetRelativeFilePath(nearest)) &&
+            LookAlike(copy, path))
+            nearest = copy;
+    }
+    return nearest;
+}
+
 uint64_t GetMediaSize(const KString& path)
 {
     platform::KFileStatus status;

@@ -49,6 +49,15 @@ KString UnpackMedia(KNyx& file, KNyxSdkManager& manager, const KString& storedNa
 
 /// The full path of a file that the object names; the name itself when that leads nowhere.
 KString FindMedia(const KNyxObject& user, const KString& name);
+/// Whether the relative name leads to that file, from where the user's document is or was. Hosts may have it
+/// from a file of another machine or of a former medium, as they have the full name.
+bool IsRelativeNameOf(const KNyxObject& user, const KString& relativeName, const KString& path);
+/// How far the folder that both have in common lies above the file that tells the name.
+size_t CountStepsUp(const KString& relativeName);
+/// A project that was copied has the same medium twice. The file names the nearer one, which is that of its
+/// own project, since the other may go. The path itself where there is none.
+KString FindNearestCopy(KRecordWriter& out, const KNyxObject& user, const KString& relativeName,
+                        const KString& path);
 
 // The records of a video that tell its file.
 

@@ -2,7 +2,6 @@
 #include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
-#include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/deformers/vertex_cache.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
@@ -60,10 +59,8 @@ constexpr KRecordBody MakeDocumentBody()
 void WriteCacheProperties(KRecordWriter& out, const char* name, KNyxCache& cache)
 {
     const KString formerPath = cache.CacheAbsoluteFileName.Get(), relativeName = cache.CacheFileName.Get();
-    const KString copy =
-        relativeName.IsEmpty() ? KString() : KFullPath(out.GetFile().GetFullFilePath(relativeName));
-    const bool hasCopy = !copy.IsEmpty() && copy != formerPath && LookAlike(copy, formerPath);
-    const KString path = hasCopy ? copy : formerPath;
+    const KString path = FindNearestCopy(out, cache, relativeName, formerPath);
+    const bool hasCopy = path != formerPath;
     KString newName =
         FileExist(path) ? KString(out.GetFile().GetRelativeFilePath(KFullPath(path))) : relativeName;
     const bool isOther = newName != KCleanPath(relativeName);

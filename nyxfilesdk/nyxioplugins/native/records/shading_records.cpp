@@ -169,8 +169,6 @@ KString FindMovedFile(KRecordReader& in, const KString& name, KString& relativeN
     return name;
 }
 
-size_t CountStepsUp(const KString& relativeName) { return relativeName.View().rfind("..\\") + 1; }
-
 /// The picture as seen from the scene's file. An author who has written a library goes on with pictures of
 /// his own. Its copies lie with the library, and levels that name these can be sent away with it.
 template <class TextureOrVideo>
@@ -572,33 +570,6 @@ KString GetNameInFile(KNyx& sceneFile, const KNyxVideo& video, const KString& pa
                                                                                                  : name;
 }
 
-/// Whether the relative name of the video leads to that file, from where its document is or was. Hosts may
-/// have it from a file of another machine, as they have the full name.
-bool IsRelativeNameOf(const KNyxVideo& video, const KString& path)
-{
-    const KString name = video.GetRelativeFileName();
-    return GetIsRelativePath(name) &&
-           std::ranges::any_of(KNyxXRefManager::GetFolders(video.GetDocument()),
-                               [&](const KString& folder) { return MakeFullPath(folder, name) == path; });
-}
-
-/// A project that was copied has the same picture twice. The file names the nearer one, which is that of its
-/// own project, since the other may go.
-KString FindNearestCopy(KNyx& sceneFile, const KNyxVideo& video, const KString& path)
-{
-    KString nearest = path;
-    if (!IsRelativeNameOf(video, path))
-        return nearest;
-    for (const KString& folder : KNyxXRefManager::GetFolders(video.GetDocument())) {
-        const KString copy = MakeFullPath(folder, video.GetRelativeFileName());
-        if (CountStepsUp(sceneFile.GetRelativeFilePath(copy)) <
-                CountStepsUp(sceneFile.GetRelativeFilePath(nearest)) &&
-            LookAlike(copy, path))
-            nearest = copy;
-    }
-    return nearest;
-}
-
 void WriteVideo(KRecordWriter& out, KNyxObject& object)
 {
     auto& video = static_cast<KNyxVideo&>(object);
@@ -623,7 +594,8 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
     else
         name = isInherited ? inherited : FindMedia(video, ownName);
     const std::optional<KPackedMedia> media = PackMedia(out, video, ownName, name);
-    const KString nearest = isInherited ? name : FindNearestCopy(file, video, name);
+    const KString nearest =
+        isInherited ? name : FindNearestCopy(out, video, video.GetRelativeFileName(), name);
     const bool hasCopy = nearest != name;
     if (!media)
         name = nearest;
@@ -634,7 +606,8 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
         storedName = GetNameInFile(file, video, name);
     KString relativeName = video.GetRelativeFileName();
     const KString place = relativeName.IsEmpty() ? relativeName : KString(file.GetFullFilePath(relativeName));
-    const bool isMissing = !place.IsEmpty() && !FileExist(name) && !IsRelativeNameOf(video, name) &&
+    const bool isMissing = !place.IsEmpty() && !FileExist(name) &&
+                           !IsRelativeNameOf(video, relativeName, name) &&
                            ExtractFileName(place, true) == ExtractFileName(name, true);
     // A relative name may be all that is known.
     if (!name.IsEmpty())
