@@ -290,9 +290,8 @@ bool KNyxProcessorXRefCopy::ProcessPathProperty(KNyxProperty& property)
         }
     }
     for (KNyxProperty& each : changed) {
-        KNyxObject* holder = each.GetNyxObject();
         if (TrackUpdatedProperties.Get()) {
-            KSet2<KNyxPropertyUpdate>& records = mUpdatedProperties[holder];
+            KSet2<KNyxPropertyUpdate>& records = mUpdatedProperties[each.GetNyxObject()];
             if (!records.Empty() && !records.Minimum()->GetValue().mOwner)
                 records.Clear(); // they are of an object that had this address before
             records.Insert({each, each.Get<KString>()});
