@@ -415,6 +415,8 @@ void Write(const Source& source, const char* in, const Target& target)
     KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
     settings.SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", embeds);
     settings.SetBoolProp("Export|AdvOptGrp|Nyx|COLLAPSE EXTERNALS", false);
+    for (const char* option : {"Collada|Triangulate", "FileFormat|Obj|Triangulate", "Dxf|Triangulate"})
+        settings.SetBoolProp(KString("Export|AdvOptGrp|") + option, false); // polygons stay whole
     const bool isCollada = TestFileExtension(target.fileName, "dae");
     // Motion is right at each frame of the scene. Modes that only measure time would make huge files.
     if (auto* scene = KNyxCast<KNyxScene>(source.document); scene && isCollada)
