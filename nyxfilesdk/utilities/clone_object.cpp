@@ -5,6 +5,7 @@
 #include "nyxfilesdk/objects/connections/query.h"
 #include "nyxfilesdk/objects/ending_guard.h"
 
+#include <algorithm>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -26,22 +27,33 @@ struct KGraphCloner
         bool hasClonedSources;
     };
 
-    void Clone(KNyxObject* object, int depth)
+    /// Each object comes before its sources. With the maximum depth all are cloned, however deep they lie.
+    void Clone(KNyxObject* first, int firstDepth)
     {
-        const bool isMissing = object && !FindClone(object) && !made.contains(object);
-        KNyxObject* clone = isMissing ? MakeClone(*object, container, type) : nullptr;
-        if (!clone)
-            return;
-        const bool clonesSources = srcPolicy & Manager::sConnectToClone && depth > 1;
-        clones[object] = clone;
-        made.insert(clone);
-        order.push_back({object, clone, clonesSources});
-        KNyxPropertyPage* page = object->GetPropertyHandle().GetPage();
-        for (int id = -1; clonesSources && (id = page->GetNextConnected(id)) != -1;) {
-            for (const KNyxProperty& source : ListLinks(eSrcEnd, KNyxPropertyHandle(page, id), criteria)) {
-                if (source.IsRoot())
-                    Clone(source.GetNyxObject(), depth - 1);
+        std::vector<std::pair<KNyxObject*, int>> waiting = {{first, firstDepth}};
+        while (!waiting.empty()) {
+            const auto [object, depth] = waiting.back();
+            waiting.pop_back();
+            const bool isMissing =
+                object && !KEndingGuard::HasEnded(object) && !FindClone(object) && !made.contains(object);
+            KNyxObject* clone = isMissing ? MakeClone(*object, container, type) : nullptr;
+            if (!clone)
+                continue;
+            const bool clonesSources = srcPolicy & Manager::sConnectToClone && depth > 1;
+            clones[object] = clone;
+            made.insert(clone);
+            order.push_back({object, clone, clonesSources});
+            const size_t place = waiting.size();
+            KNyxPropertyPage* page = object->GetPropertyHandle().GetPage();
+            for (int id = -1; clonesSources && (id = page->GetNextConnected(id)) != -1;) {
+                for (const KNyxProperty& source :
+                     ListLinks(eSrcEnd, KNyxPropertyHandle(page, id), criteria)) {
+                    if (source.IsRoot())
+                        waiting.emplace_back(source.GetNyxObject(),
+                                             depth == Manager::sMaximumCloneDepth ? depth : depth - 1);
+                }
             }
+            std::reverse(waiting.begin() + place, waiting.end());
         }
     }
 

@@ -6,8 +6,8 @@ namespace nyxsdk_cm_infra
 {
 
 /// Clones an object, and with it what is connected into it, such as the curves that animation layers hold for
-/// it, down to a depth of 1 (the object alone) to 255; with any other depth nothing is cloned. All clones are
-/// made in the container, which may be null.
+/// it, down to a depth of 1 (the object alone) to 255 (all, however deep it lies); with any other depth
+/// nothing is cloned. All clones are made in the container, which may be null.
 ///
 /// The policies take the flags of KNyxCloneManager. For the sources that meet the criteria, the clone is
 /// connected to the originals, to their clones, or to both; for the destinations only to the originals.

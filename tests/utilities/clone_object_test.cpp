@@ -64,3 +64,17 @@ TEST_F(CloneObject, EndsWhereObjectsMeetAgain)
     EXPECT_EQ(SourceNames(*mMesh), "skin model mesh skin");
     EXPECT_EQ(SourceNames(*clone), "mesh mesh");
 }
+
+TEST_F(CloneObject, TakesAllOfALongChain)
+{
+    KNyxObject* last = mSkin;
+    for (int i = 0; i < 300; ++i) {
+        KNyxObject* joint = Make("joint");
+        last->ConnectSrcObject(joint);
+        last = joint;
+    }
+    int length = 0;
+    for (KNyxObject* clone = Clone(kClone, 255); clone; clone = clone->GetSrcObject())
+        ++length;
+    EXPECT_EQ(length, 303);
+}
