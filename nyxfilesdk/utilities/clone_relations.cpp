@@ -19,6 +19,7 @@
 #include "nyxfilesdk/scene/characters/character.h"
 #include "nyxfilesdk/scene/constraints/constraint.h"
 #include "nyxfilesdk/scene/constraints/constraint_ik.h"
+#include "nyxfilesdk/scene/conversion/set_alone.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/poses/pose.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -216,7 +217,7 @@ KNyxObject* MakeClone(const KNyxObject& original, KNyxObject* container, KNyxObj
     if (const auto* layered = KNyxCast<KNyxLayeredTexture>(&original); layered && !clone)
         return CloneObject(*layered, container, type);
     if (clone) // the Clone of some classes leaves them out
-        KNyxObjectInternal::CopyProperties(original, *clone);
+        ChangeBesideCurves(clone, [&] { KNyxObjectInternal::CopyProperties(original, *clone); });
     return clone;
 }
 

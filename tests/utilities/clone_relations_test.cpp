@@ -106,6 +106,27 @@ TEST_P(DeepCopy, OfASceneHasItsSettings)
     EXPECT_EQ(FindSurprises(before, Describe(*mCopy)), "");
 }
 
+TEST_P(DeepCopy, StandsWhereTheOriginalDoesInEachClip)
+{
+    KNyxNode* gate = KNyxNode::Create(mScene, "gate");
+    for (const char* clip : {"open", "shut"}) {
+        mScene->CreateTake(clip);
+        mScene->SetCurrentTake(clip);
+        gate->LclTranslation.GetKFCurveNode(true);
+        gate->LclTranslation.Set({clip[0] == 'o' ? 5. : 7., 0, 0});
+    }
+    for (const char* current : {"open", "shut"}) {
+        mScene->SetCurrentTake(current);
+        auto* copy = KNyxCast<KNyxNode>(
+            KCloneNyxObject(gate, mScene, Manager::sConnectToClone, 0, KNyxObject::eCloneCopy, {}, 255));
+        EXPECT_STREQ(copy->GetCurrentTakeNodeName(), current);
+        for (const char* clip : {"open", "shut"}) {
+            mScene->SetCurrentTake(clip);
+            EXPECT_EQ(copy->GetGlobalFromCurrentTake(KTime(0)).GetT()[0], clip[0] == 'o' ? 5 : 7) << current;
+        }
+    }
+}
+
 TEST_P(DeepCopy, LeavesEachNodeOfASharedMeshItsMaterials)
 {
     Add({"layers"});

@@ -8,17 +8,24 @@
 namespace nyxsdk_cm_infra
 {
 
-/// Sets the property, while curves without keys keep their values: these are converted by themselves.
-template <class T>
-void SetBesideCurves(KNyxProperty property, const T& value)
+/// The function may set properties of the object, while curves without keys keep their values.
+template <class Function>
+void ChangeBesideCurves(KNyxObject* owner, Function change)
 {
-    auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
+    auto* object = KNyxCast<KNyxTakeNodeContainer>(owner);
     const int take = object ? object->GetCurrentTakeNodeIndex() : 0;
     if (take > 0)
         object->SetCurrentTakeNode(0);
-    property.Set(value);
+    change();
     if (take > 0)
         object->SetCurrentTakeNode(take);
+}
+
+/// Curves without keys are converted by themselves.
+template <class T>
+void SetBesideCurves(KNyxProperty property, const T& value)
+{
+    ChangeBesideCurves(property.GetNyxObject(), [&] { property.Set(value); });
 }
 
 /// Instances of the property's object keep the value that they had from it: they are converted by themselves,
