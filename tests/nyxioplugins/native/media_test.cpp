@@ -310,6 +310,8 @@ TEST_P(Media, StayThoseOfTheProjectWhenASceneComesBackFromACopy)
     Export(mScene);
     fs::remove_all(mFolder / "backup");
     EXPECT_EQ(ListPictures(*Import()), "lamp: house/maps/gobo.png, wood: house/maps/w.png, ");
+    Export(mScene); // which is still open
+    EXPECT_EQ(ListPictures(*Import()), "lamp: house/maps/gobo.png, wood: house/maps/w.png, ");
 }
 
 TEST_P(Media, AreFoundWhenTheirProjectHadTwoNames)
