@@ -293,6 +293,24 @@ TEST_P(Media, OfACacheThatWasMadeAnewAreTheNewOnes)
     EXPECT_EQ(ThereAndBack()->GetSrcObject<KNyxCache>()->CacheAbsoluteFileName.Get(), path);
 }
 
+TEST_P(Media, OfPlacedCachesFollowTheirLibraryInACopiedProject)
+{
+    Embed(false);
+    auto* waves = KNyxCache::Create(KNyxLibrary::Create(mManager, "sims"), "waves");
+    waves->CacheAbsoluteFileName.Set(MakePicture("house/waves.pc2"));
+    waves->CacheFileName.Set("waves.pc2");
+    waves->Clone(mScene, KNyxObject::eCloneInstance);
+    KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|COLLAPSE EXTERNALS", false);
+    mPath = mFolder / "house/scene.nyx";
+    Export(mScene);
+    fs::copy(mFolder / "house", mFolder / "villa");
+    mPath = mFolder / "villa/scene.nyx";
+    Export(mScene);
+    const KNyxScene* scene = Import();
+    waves->CacheAbsoluteFileName.Set("waves_2.pc2");
+    EXPECT_STREQ(scene->GetSrcObject<KNyxCache>()->CacheAbsoluteFileName.Get(), "waves_2.pc2");
+}
+
 TEST_P(Media, StayThoseOfTheProjectWhenASceneComesBackFromACopy)
 {
     Embed(false);
