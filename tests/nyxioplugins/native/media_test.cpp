@@ -316,6 +316,8 @@ TEST_P(Media, StayThoseOfTheProjectWhenASceneComesBackFromACopy)
     Embed(false);
     AddTexture("wood", "house/maps/w.png");
     AddLight("lamp", MakePicture("house/maps/gobo.png"));
+    const KString shader = MakePicture("house/maps/glow.fx");
+    KNyxBindingTable::Create(mScene, "glow")->DescAbsoluteURL.Set(nyxURI(shader));
     fs::create_directory(mFolder / "house/shots");
     mPath = mFolder / "house/shots/scene.nyx";
     Export(mScene);
@@ -328,6 +330,7 @@ TEST_P(Media, StayThoseOfTheProjectWhenASceneComesBackFromACopy)
     Export(mScene);
     fs::remove_all(mFolder / "backup");
     EXPECT_EQ(ListPictures(*Import()), "lamp: house/maps/gobo.png, wood: house/maps/w.png, ");
+    EXPECT_EQ(Import()->GetSrcObject<KNyxBindingTable>()->DescAbsoluteURL.Get().ConvertToFileName(), shader);
     Export(mScene); // which is still open
     EXPECT_EQ(ListPictures(*Import()), "lamp: house/maps/gobo.png, wood: house/maps/w.png, ");
 }
