@@ -293,11 +293,31 @@ TEST_P(Media, OfACacheThatWasMadeAnewAreTheNewOnes)
     EXPECT_EQ(ThereAndBack()->GetSrcObject<KNyxCache>()->CacheAbsoluteFileName.Get(), path);
 }
 
+TEST_P(Media, OfPlacedCachesFollowTheirLibraryInACopiedProject)
+{
+    Embed(false);
+    auto* waves = KNyxCache::Create(KNyxLibrary::Create(mManager, "sims"), "waves");
+    waves->CacheAbsoluteFileName.Set(MakePicture("house/waves.pc2"));
+    waves->CacheFileName.Set("waves.pc2");
+    waves->Clone(mScene, KNyxObject::eCloneInstance);
+    KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|COLLAPSE EXTERNALS", false);
+    mPath = mFolder / "house/scene.nyx";
+    Export(mScene);
+    fs::copy(mFolder / "house", mFolder / "villa");
+    mPath = mFolder / "villa/scene.nyx";
+    Export(mScene);
+    const KNyxScene* scene = Import();
+    waves->CacheAbsoluteFileName.Set("waves_2.pc2");
+    EXPECT_STREQ(scene->GetSrcObject<KNyxCache>()->CacheAbsoluteFileName.Get(), "waves_2.pc2");
+}
+
 TEST_P(Media, StayThoseOfTheProjectWhenASceneComesBackFromACopy)
 {
     Embed(false);
     AddTexture("wood", "house/maps/w.png");
     AddLight("lamp", MakePicture("house/maps/gobo.png"));
+    const KString shader = MakePicture("house/maps/glow.fx");
+    KNyxBindingTable::Create(mScene, "glow")->DescAbsoluteURL.Set(nyxURI(shader));
     fs::create_directory(mFolder / "house/shots");
     mPath = mFolder / "house/shots/scene.nyx";
     Export(mScene);
@@ -309,6 +329,9 @@ TEST_P(Media, StayThoseOfTheProjectWhenASceneComesBackFromACopy)
     Export(mScene);
     Export(mScene);
     fs::remove_all(mFolder / "backup");
+    EXPECT_EQ(ListPictures(*Import()), "lamp: house/maps/gobo.png, wood: house/maps/w.png, ");
+    EXPECT_EQ(Import()->GetSrcObject<KNyxBindingTable>()->DescAbsoluteURL.Get().ConvertToFileName(), shader);
+    Export(mScene); // which is still open
     EXPECT_EQ(ListPictures(*Import()), "lamp: house/maps/gobo.png, wood: house/maps/w.png, ");
 }
 

@@ -196,7 +196,7 @@ KString FindNearestCopy(KRecordWriter& out, const KNyxObject& user, const KStrin
         const KString copy = MakeFullPath(folder, relativeName);
         if (copy != nearest && FileExist(copy) &&
             CountStepsUp(file.GetRelativeFilePath(copy)) < CountStepsUp(file.GetRelativeFilePath(nearest)) &&
-            LookAlike(copy, path))
+            (!FileExist(path) || LookAlike(copy, path)))
             nearest = copy;
     }
     return nearest;

@@ -55,7 +55,8 @@ bool IsRelativeNameOf(const KNyxObject& user, const KString& relativeName, const
 /// How far the folder that both have in common lies above the file that tells the name.
 size_t CountStepsUp(const KString& relativeName);
 /// A project that was copied has the same medium twice. The file names the nearer one, which is that of its
-/// own project, since the other may go. The path itself where there is none.
+/// own project, since the other may go, or has gone while the scene was open. The path itself where there is
+/// none.
 KString FindNearestCopy(KRecordWriter& out, const KNyxObject& user, const KString& relativeName,
                         const KString& path);
 

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/documents/native_file.h"
+#include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -59,7 +60,8 @@ constexpr KRecordBody MakeDocumentBody()
 void WriteCacheProperties(KRecordWriter& out, const char* name, KNyxCache& cache)
 {
     const KString formerPath = cache.CacheAbsoluteFileName.Get(), relativeName = cache.CacheFileName.Get();
-    const KString path = FindNearestCopy(out, cache, relativeName, formerPath);
+    const bool isInherited = KNyxXRefManager::GetHolder(cache.CacheAbsoluteFileName) != &cache;
+    const KString path = isInherited ? formerPath : FindNearestCopy(out, cache, relativeName, formerPath);
     const bool hasCopy = path != formerPath;
     KString newName =
         FileExist(path) ? KString(out.GetFile().GetRelativeFilePath(KFullPath(path))) : relativeName;

@@ -701,8 +701,8 @@ constexpr KShaderFiles kShaderFiles[] = {
     {&KNyxBindingTable::CodeRelativeURL, &KNyxBindingTable::CodeAbsoluteURL},
 };
 
-/// Names the files as seen from the written one, unless the relative name is all that leads there.
-/// The table has its own again afterwards.
+/// Names the files as seen from the written one, unless the relative name is all that leads there. The copy
+/// of a project goes on with its own. The table has its former names again afterwards.
 class KRelativeShaderFiles
 {
 public:
@@ -720,6 +720,14 @@ public:
                 files = named;
             if (files.empty() || (!named.empty() && named != files && !std::ranges::all_of(files, FileExist)))
                 continue;
+            const std::vector<KString> formerFiles = files;
+            const bool isOwn = KNyxXRefManager::GetHolder(table->*kShaderFiles[i].absolute) == table;
+            for (size_t j = 0; !isAlone && isOwn && j < std::min(files.size(), named.size()); ++j)
+                files[j] = FindNearestCopy(out, *table, KNyxXRefManager::GetUrl(relative, int(j)), files[j]);
+            if (files != formerFiles) {
+                mFormerAbsolute[i] = (table->*kShaderFiles[i].absolute).Get();
+                (table->*kShaderFiles[i].absolute).Set(nyxURI(KNyxXRefManager::JoinUrls(files)));
+            }
             for (size_t j = 0; j < files.size(); ++j) {
                 const KString name = isAlone ? KNyxXRefManager::GetUrl(relative, int(j)) : KString();
                 if (isAlone && files[j] == GetPathInFolder(mediaFolder, name))
@@ -736,6 +744,8 @@ public:
         for (size_t i = 0; i < std::size(kShaderFiles); ++i) {
             if (mFormer[i])
                 (mTable->*kShaderFiles[i].relative).Set(*mFormer[i]);
+            if (mFormerAbsolute[i])
+                (mTable->*kShaderFiles[i].absolute).Set(*mFormerAbsolute[i]);
         }
     }
 
@@ -752,7 +762,7 @@ private:
     }
 
     KNyxBindingTable* mTable;
-    std::optional<nyxURI> mFormer[std::size(kShaderFiles)];
+    std::optional<nyxURI> mFormer[std::size(kShaderFiles)], mFormerAbsolute[std::size(kShaderFiles)];
 };
 
 void WriteTableProperties(KRecordWriter& out, const char* name, KNyxBindingTableBase& base)
