@@ -3,6 +3,7 @@
 
 #include <nyxsdk.h>
 
+#include <cstdint>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/text/text.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 
+#include <cstdint>
 #include <vector>
 
 namespace nyxsdk_cm_infra

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 
+#include <cstdint>
 #include <map>
 #include <set>
 #include <vector>

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/text/text.h"
 
+#include <cstdint>
 #include <unordered_map>
 
 namespace nyxsdk_cm_infra

@@ -3,6 +3,7 @@
 #include "nyxfilesdk/base/api.h"
 
 #include <cstddef>
+#include <cstdint>
 #include <memory>
 #include <new>
 

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/base/text/text.h"
 
+#include <cstdint>
 #include <set>
 #include <string>
 #include <unordered_map>

@@ -4,6 +4,7 @@
 #include "nyxfilesdk/fileio/streams/chained_file.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <cstring>
 #include <utility>
 #include <vector>

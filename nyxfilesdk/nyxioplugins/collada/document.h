@@ -5,6 +5,7 @@
 #include "nyxfilesdk/messages/xml_helper.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <map>
 #include <unordered_map>
 #include <vector>
