@@ -11,29 +11,9 @@
 
 #include <deque>
 #include <optional>
-#include <vector>
 
 namespace nyxsdk_cm_infra
 {
-
-class KNyxLayerElement;
-class KNyxLayerElementArray;
-
-/// A scene that connects its materials and textures takes them off each geometry without a node, unless
-/// somebody works on them. But the host may put the geometry back after the write.
-class KUnusedGeometries
-{
-public:
-    explicit KUnusedGeometries(const KNyxScene& scene);
-    KUnusedGeometries(const KUnusedGeometries&) = delete;
-    KUnusedGeometries& operator=(const KUnusedGeometries&) = delete;
-    ~KUnusedGeometries();
-
-private:
-    void Keep(KNyxLayerElement* element);
-
-    std::vector<const KNyxLayerElementArray*> mLocked;
-};
 
 /// All that a document gains or changes for the time of a write. It comes in this order, and goes the other
 /// way round.
@@ -46,9 +26,8 @@ struct KPreparedDocument
 
     /// First, since all others look at the members: what lies in other documents and is used here.
     KTemporaryMembers belongings;
-    /// Before the scene connects its materials, which moves them and takes them off unused geometries.
+    /// Before the scene connects its materials, which moves them.
     std::deque<KKeptPlaces> places;
-    std::optional<KUnusedGeometries> unusedGeometries;
     /// In version 7. Behind the materials: a proxy takes the place of one that is an asset.
     std::optional<KNyx7AssetContext> assets;
 
