@@ -676,7 +676,6 @@ void KStackTakes::KeyValues(KNyxTakeNodeContainer& object)
     for (const auto& take : object.mTakes) {
         if (!HasHeldValues(*take, properties))
             continue;
-        KMemoryReserve::Checkpoint();
         const KNyxTakeNode& edited = Edit(object, take->GetName());
         const KTime start = GetStart(edited.GetName());
         for (const KTakeProperty& property : properties)
@@ -689,7 +688,6 @@ void KStackTakes::BakeTakes(KNyxTakeNodeContainer& object)
     for (const auto& take : object.mTakes) {
         if (!take->FindKFCurveNode() || !NeedsBaking(*take->FindKFCurveNode()))
             continue;
-        KMemoryReserve::Checkpoint();
         BakeInPlace(*Edit(object, take->GetName()).GetKFCurveNode(), GetAngleRules(object));
     }
 }
@@ -700,7 +698,6 @@ void KStackTakes::NameUnnamedTake(KNyxTakeNodeContainer& object)
     const KNyxTakeNode* take = object.FindTakeNode("");
     if (!take || CountKeys(take->FindKFCurveNode()) == 0)
         return;
-    KMemoryReserve::Checkpoint();
     if (!std::exchange(mHasUnnamed, true)) {
         for (int number = 2; mDocument.FindTakeName(mUnnamed); ++number)
             mUnnamed = KString("Unnamed ") + number;

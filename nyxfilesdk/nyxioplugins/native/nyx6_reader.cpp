@@ -1,7 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx6_reader.h"
 
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -72,7 +71,6 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
     const bool areTakesRead = !hasTakes || ReadTakes(in, options, currentTake);
     KTakeStacks::LeaveToTakes(document);
 
-    KMemoryReserve::Checkpoint();
     CompleteGeometries(document);
     if (scene) {
         TakeOverProducerCameras(*scene);

@@ -2,7 +2,6 @@
 
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/embedding_reader.h"
@@ -51,7 +50,6 @@ bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
     ReadEmbeddedFiles(in);
     ReadEmbeddedAssets(in);
 
-    KMemoryReserve::Checkpoint();
     CompleteGeometries(*in.GetDocument());
     if (scene) {
         TakeOverProducerCameras(*scene);

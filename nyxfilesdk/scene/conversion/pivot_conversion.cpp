@@ -9,7 +9,6 @@
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
@@ -647,7 +646,6 @@ void ConvertNodes(KNyxNode& top, KNyxNode::EPivotSet target, double frameRate, b
     if (period <= 0)
         return;
     for (KNyxNodeWalk walk(top); KNyxNode* node = walk.Next();) {
-        KMemoryReserve::Checkpoint();
         convert(*node, target, period, reduceKeys);
     }
 }
@@ -668,6 +666,7 @@ void KNyxNode::ResetPivotSetAndConvertAnimation(double frameRate, bool reduceKey
 {
     if (GetPeriod(frameRate) <= 0)
         return;
+    const KEndingGuard guard;
     if (!keepCenters)
         SetRotationPivotAsCenterRecursive({0, 0, 0, 0});
     ResetPivotSet(eDestinationSet);

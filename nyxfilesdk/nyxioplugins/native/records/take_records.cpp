@@ -470,7 +470,6 @@ void WriteObjects(KRecordWriter& out, const KTake& take)
         for (const auto& [object, own, ofAttribute] : take.groups[i]) {
             if (!group.record && take.inModels.contains(own))
                 continue;
-            KMemoryReserve::Checkpoint();
             const kNyxClassId classId = object->GetRuntimeClassId();
             auto block =
                 out.OpenBlock(group.record ? group.record
@@ -596,7 +595,6 @@ public:
             auto block = in.OpenBlock("TW", number);
             if (!block)
                 break;
-            KMemoryReserve::Checkpoint();
             std::unique_ptr<KFCurveNode> warp(KFCurveNodeCreate(&in.GetFile(), false, false));
             if (!warp)
                 continue;

@@ -2,7 +2,6 @@
 
 #include "nyxfilesdk/animation/curve_nodes/curve_node.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/geometry/conversion/geometry_converter.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/geometry.h"
@@ -67,7 +66,6 @@ void KConvertedNodes::Convert(KNyxScene& scene, double frameRate)
         return;
     KNyxNodeWalk walk(*scene.GetRootNode());
     for (walk.Next(); KNyxNode* node = walk.Next();) {
-        KMemoryReserve::Checkpoint();
         if (NeedsConversion(*node))
             mTwins.emplace_back(*node).TakeOver(frameRate);
     }
