@@ -3,6 +3,8 @@
 #include "nyxfilesdk/base/text/text.h"
 
 #include <algorithm>
+#include <cstdint>
+#include <unordered_set>
 #include <vector>
 
 namespace nyxsdk_cm_infra
@@ -91,6 +93,10 @@ public:
                              KString& resolved) const;
 
 private:
+    friend void NoteForeignFiles(const KNyxDocument& document, uint64_t firstNewId,
+                                 const std::vector<KString>& folders);
+    friend bool MayGoAlong(const KNyxObject& user, const KString& path);
+
     struct KProject
     {
         KString mName;
@@ -106,6 +112,7 @@ private:
     KString FindInProjects(const KString& url, EUser user) const;
 
     std::vector<KProject> mProjects;
+    std::unordered_set<KString> mForeignFiles; // see NoteForeignFiles
 };
 
 } // namespace nyxsdk_cm_infra

@@ -593,7 +593,7 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
         name = file.GetFullFilePath(ownName);
     else
         name = isInherited ? inherited : FindMedia(video, ownName);
-    const std::optional<KPackedMedia> media = PackMedia(out, video, ownName, name);
+    const std::optional<KPackedMedia> media = PackMedia(out, video, name);
     const KString nearest =
         isInherited ? name : FindNearestCopy(out, video, video.GetRelativeFileName(), name);
     const bool hasCopy = nearest != name;
