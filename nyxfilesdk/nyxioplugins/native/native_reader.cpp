@@ -272,7 +272,6 @@ bool KNativeReader::ReadDocument(KNyxDocument& document, KNyxStreamOptionsNyxRea
     if (isRead)
         LendToWaiting(document, KFullPath(file.GetFullFilePath(file.GetFilename())), firstNewId);
     GiveGobosToLights(document);
-    GivePicturesToInstances(document);
     HandOverMediaFolder(in);
     file.ProjectSetXRefManager(formerProjects);
     mMessage = in.GetNotices();
