@@ -165,6 +165,18 @@ TEST_P(Media, AreExtractedPastLinksAndReachTheirTextures)
     EXPECT_EQ(GetPicture(Import(), "key"), "authorized_keys");
 }
 
+TEST_P(Media, GoIntoTheFileByTheOptionOfAllFormats)
+{
+    AddTexture("wood", "wood.png");
+    for (const bool isOn : {false, true}) {
+        MakePicture("wood.png");
+        KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|IncludeGrp|EmbedTexture", isOn);
+        Export(mScene);
+        fs::remove(mFolder / "wood.png");
+        EXPECT_EQ(GetPicture(Import(), "wood"), isOn ? "wood.png" : "missing");
+    }
+}
+
 TEST_P(Media, FollowTheNameThatATextureIsGiven)
 {
     KNyxTexture* alone = AddTexture("alone", "one.png");
