@@ -47,6 +47,7 @@ bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
         ReadSettings(in, *scene);
     ReadConnections(in);
     innerDocuments.TakeBackHostsObjects();
+    StripDocumentNames(*in.GetDocument());
     in.DoWorkAfterConnections();
     ReadEmbeddedFiles(in);
     ReadEmbeddedAssets(in);
@@ -61,7 +62,6 @@ bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
             SetCurrentTake(*scene, currentTake);
     }
     KTakeStacks::LeaveToTakes(*in.GetDocument());
-    StripDocumentNames(*in.GetDocument());
     if (!in.IsDamaged())
         innerDocuments.clear();
     return !in.IsDamaged();

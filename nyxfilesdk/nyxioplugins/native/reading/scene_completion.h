@@ -19,6 +19,8 @@ class KRecordReader;
 /// In version 6, ahead of the connections: tidies the file names of textures, and gives them to the lights
 /// and cameras that name the same medium.
 void ResolveMediaFileNames(KNyxDocument& document, KNyx& file);
+/// Documents in others store their objects with their own names in front.
+void StripDocumentNames(KNyxDocument& outermost);
 /// Files hold the producer cameras and the switcher as nodes. The settings of the scene take over the values
 /// of the cameras, whose nodes go, and the switcher itself.
 void TakeOverProducerCameras(KNyxScene& scene);
@@ -28,8 +30,6 @@ void CompleteGeometries(KNyxDocument& outermost);
 void CompleteScene(KRecordReader& in, KNyxScene& scene);
 /// The same with what version 6 has in other places: materials and backgrounds of cameras.
 void CompleteOlderScene(KRecordReader& in, KNyxScene& scene);
-/// Documents in others store their objects with their own names in front.
-void StripDocumentNames(KNyxDocument& outermost);
 /// Before version 7, when all objects have their names: materials with textures in layers are copied.
 void MoveTexturesToMaterials(KNyxScene& scene);
 /// A light's video knows where its gobo is: embedded, moved with its project, or where it was.
