@@ -78,7 +78,7 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
     if (scene) {
         TakeOverProducerCameras(*scene);
         ReadSwitcher(in, *scene);
-        CompleteOlderScene(in, *scene);
+        CompleteOlderScene(*scene);
     }
     if (hasTakes)
         document.SetCurrentTake(document.GetTakeInfo(currentTake) ? currentTake : KString());

@@ -57,7 +57,7 @@ bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
     if (scene) {
         TakeOverProducerCameras(*scene);
         ReadSwitcher(in, *scene);
-        CompleteScene(in, *scene);
+        CompleteScene(*scene);
         if (in.mOptions.animation)
             SetCurrentTake(*scene, currentTake);
     }
