@@ -669,9 +669,9 @@ const KPropertyTexts& GetTexts(KRecordWriter& out, const KNyxProperty& property,
 {
     const KNyxPropertyHandle& handle = property.GetPropertyHandle();
     const KNyxPropertyPage* holder = nullptr;
-    const auto info = uintptr_t(handle.GetPage()->FindPropertyInfo(handle.GetId(), &holder));
-    if (const KPropertyTexts* known = out.mClassTexts.Find(info))
-        return *known;
+    const KNyxPropertyInfo* info = handle.GetPage()->FindPropertyInfo(handle.GetId(), &holder);
+    if (const auto known = out.mClassTexts.find(info); known != out.mClassTexts.end())
+        return known->second;
     const KNyxDataType type = property.GetPropertyDataType();
     room = {property.GetHierarchicalName(), type.GetName(), NyxDataTypeToFormatPropertyType(type),
             type.GetName()};
@@ -688,7 +688,7 @@ const KPropertyTexts& GetTexts(KRecordWriter& out, const KNyxProperty& property,
     if (!HasNewBlocks(out) && isFound && (isOther || FormatPropertyTypeToNyxDataType(room.typeName).Valid()))
         room.formatName = room.typeName;
     if (holder && !holder->GetDataPtr())
-        out.mClassTexts[info] = &out.mKeptTexts.emplace_back(room);
+        out.mClassTexts[info] = room;
     return room;
 }
 
