@@ -67,6 +67,7 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
         ReadSettings(in, *scene);
     ReadConnections(in);
     innerDocuments.TakeBackHostsObjects();
+    StripDocumentNames(document);
     in.DoWorkAfterConnections();
     const bool hasTakes = in.mOptions.animation && options.GetTakeInfoCount() > 0;
     const bool areTakesRead = !hasTakes || ReadTakes(in, options, currentTake);
@@ -77,7 +78,7 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
     if (scene) {
         TakeOverProducerCameras(*scene);
         ReadSwitcher(in, *scene);
-        CompleteOlderScene(in, *scene);
+        CompleteOlderScene(*scene);
     }
     if (hasTakes)
         document.SetCurrentTake(document.GetTakeInfo(currentTake) ? currentTake : KString());
@@ -86,7 +87,6 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
         folder = FindMediaFolderBeside(in.GetFile());
     if (!folder.IsEmpty())
         SetEmbeddedUrl(in, folder);
-    StripDocumentNames(document);
     if (scene) {
         MoveTexturesToMaterials(*scene);
         PluginsReadEnd(*scene);
