@@ -77,10 +77,25 @@ void KeepPicturesMissing(KNyxScene& scene, uint64_t firstNewId, const KString& f
             scene.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(name, places, path))
             continue;
         path = KFullPath(MakeFullPathNoClean(folder, name));
-        KForeignNames::Rename(&scene, name, path);
         texture->SetFileName(path);
         texture->SetRelativeFileName(path);
     }
+}
+
+/// The property in which a reader leaves the folder of the file's media.
+constexpr const char* kMediaFolder = "nyx_qmd";
+
+/// Those of a file that was read, where what it names may lie.
+std::vector<KString> ListFolders(const KString& fileName, const KNyxDocument& document)
+{
+    std::vector<KString> folders;
+    if (!fileName.IsEmpty())
+        folders = {ExtractDirectoryFromFilePath(KFullPath(fileName)),
+                   ChangeFileExtension(KFullPath(fileName), ".qmd")};
+    if (const KString mediaFolder = document.FindProperty(kMediaFolder).Get<KString>();
+        !mediaFolder.IsEmpty())
+        folders.push_back(mediaFolder);
+    return folders;
 }
 
 } // namespace
@@ -417,17 +432,17 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
 
     file.wasRead = true;
     auto* scene = KNyxCast<KNyxScene>(document);
-    const bool isAdded = !scene && document && document->GetMemberCount() > 0; // as to a library
-    uint64_t firstNewId = 0;                                                   // of what is added to a scene
-    if (scene && !IsNYX() && HasNodes(*scene)) {
-        firstNewId = KNyxObjectInternal::GetNextUniqueId();
+    const bool joinsNodes = scene && !IsNYX() && HasNodes(*scene);
+    const bool isAdded = joinsNodes || (!scene && document && document->GetMemberCount() > 0);
+    if (joinsNodes)
         MoveTo(*scene, mFileName);
-    }
     const KObjectInUse use(document);
+    const uint64_t firstId = KNyxObjectInternal::GetNextUniqueId();
     const bool isRead = reader.Read(document, options);
-    if (firstNewId && !mFileName.IsEmpty()) // a stream has no place, and its host may know these pictures
-        KeepPicturesMissing(*scene, firstNewId, mFileName);
+    if (joinsNodes && !mFileName.IsEmpty()) // a stream has no place, and its host may know these pictures
+        KeepPicturesMissing(*scene, firstId, mFileName);
     if (document) {
+        const std::vector<KString> folders = ListFolders(mFileName, *document);
         TakeMediaFolder(*document, resolver);
         if (isRead)
             CompleteDocumentInfo(*document);
@@ -435,18 +450,18 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
             info->SrcDocumentUrl.Set(nyxURI(KCleanPath(mFileName)));
             info->SetWorkingFolder(platform::GetCurrentFolder());
         }
+        NoteForeignFiles(*document, firstId, folders);
         NoteFile(*document);
-        if (firstNewId || isAdded) // the file holds nothing of what was there before
+        if (isAdded) // the file holds nothing of what was there before
             SetFileStamp(*document, 1);
     }
     reader.GetMessage(mMessage);
     return isRead || FailAs(reader);
 }
 
-/// Readers leave the folder of the file's media as a property of the document.
 void KNyxImporter::TakeMediaFolder(KNyxDocument& document, IPathResolver* resolver)
 {
-    KNyxProperty folder = document.FindProperty("nyx_qmd");
+    KNyxProperty folder = document.FindProperty(kMediaFolder);
     if (!folder.IsValid())
         return;
     const KString path = folder.Get<KString>();
@@ -482,7 +497,10 @@ bool KNyxImporter::Import(KNyxDocument* document, KNyxStreamOptions* options, KN
         const KImportRun run;
         const KObjectInUse use(document);
         KNyxReaderNyx reader(*GetNyxSdkManager(), *this, mState->format);
+        const uint64_t firstId = KNyxObjectInternal::GetNextUniqueId();
         const bool isRead = reader.Read(document, options, fieldFile);
+        NoteForeignFiles(*document, firstId,
+                         ListFolders(fieldFile->GetFullFilePath(fieldFile->GetFilename()), *document));
         TakeMediaFolder(*document, nullptr);
         reader.GetMessage(mMessage);
         return isRead || Fail(eUnidentifiedError);

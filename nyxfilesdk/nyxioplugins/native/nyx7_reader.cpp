@@ -46,6 +46,7 @@ bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
         ReadSettings(in, *scene);
     ReadConnections(in);
     innerDocuments.TakeBackHostsObjects();
+    StripDocumentNames(*in.GetDocument());
     in.DoWorkAfterConnections();
     ReadEmbeddedFiles(in);
     ReadEmbeddedAssets(in);
@@ -54,12 +55,11 @@ bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
     if (scene) {
         TakeOverProducerCameras(*scene);
         ReadSwitcher(in, *scene);
-        CompleteScene(in, *scene);
+        CompleteScene(*scene);
         if (in.mOptions.animation)
             SetCurrentTake(*scene, currentTake);
     }
     KTakeStacks::LeaveToTakes(*in.GetDocument());
-    StripDocumentNames(*in.GetDocument());
     if (!in.IsDamaged())
         innerDocuments.clear();
     return !in.IsDamaged();
