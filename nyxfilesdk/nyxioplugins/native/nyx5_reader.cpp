@@ -65,7 +65,7 @@ bool ReadVersion5Scene(KRecordReader& in, const KNyxStreamOptionsNyxReader* opti
     CompleteGeometries(scene);
     TakeOverProducerCameras(scene);
     ReadSwitcher(in, scene);
-    CompleteOlderScene(in, scene);
+    CompleteOlderScene(scene);
     MoveTexturesToMaterials(scene);
     if (hasTakes)
         scene.SetCurrentTake(scene.GetTakeInfo(currentTake) ? currentTake : KString());

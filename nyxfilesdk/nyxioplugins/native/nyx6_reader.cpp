@@ -66,6 +66,7 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
         ReadSettings(in, *scene);
     ReadConnections(in);
     innerDocuments.TakeBackHostsObjects();
+    StripDocumentNames(document);
     in.DoWorkAfterConnections();
     const bool hasTakes = in.mOptions.animation && options.GetTakeInfoCount() > 0;
     const bool areTakesRead = !hasTakes || ReadTakes(in, options, currentTake);
@@ -75,7 +76,7 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
     if (scene) {
         TakeOverProducerCameras(*scene);
         ReadSwitcher(in, *scene);
-        CompleteOlderScene(in, *scene);
+        CompleteOlderScene(*scene);
     }
     if (hasTakes)
         document.SetCurrentTake(document.GetTakeInfo(currentTake) ? currentTake : KString());
@@ -84,7 +85,6 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
         folder = FindMediaFolderBeside(in.GetFile());
     if (!folder.IsEmpty())
         SetEmbeddedUrl(in, folder);
-    StripDocumentNames(document);
     if (scene) {
         MoveTexturesToMaterials(*scene);
         PluginsReadEnd(*scene);

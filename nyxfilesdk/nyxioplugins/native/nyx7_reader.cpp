@@ -46,6 +46,7 @@ bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
         ReadSettings(in, *scene);
     ReadConnections(in);
     innerDocuments.TakeBackHostsObjects();
+    StripDocumentNames(*in.GetDocument());
     in.DoWorkAfterConnections();
     ReadEmbeddedFiles(in);
     ReadEmbeddedAssets(in);
@@ -55,11 +56,10 @@ bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
     if (scene) {
         TakeOverProducerCameras(*scene);
         ReadSwitcher(in, *scene);
-        CompleteScene(in, *scene);
+        CompleteScene(*scene);
         if (in.mOptions.animation)
             SetCurrentTake(*scene, currentTake);
     }
-    StripDocumentNames(*in.GetDocument());
     if (!in.IsDamaged())
         innerDocuments.clear();
     return !in.IsDamaged();

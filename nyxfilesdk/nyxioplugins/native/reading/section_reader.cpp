@@ -352,6 +352,8 @@ bool ReadDocuments(KRecordReader& in, KInnerDocuments& innerDocuments)
         }
         if (!document)
             return false;
+        if (document == in.GetScene() && type == "KNyxLibrary")
+            in.AddNotice("The file holds a library, which is no scene");
         document->SetInitialName(name);
         ReadDocument(in, id, *document);
     }

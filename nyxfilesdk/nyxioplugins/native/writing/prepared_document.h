@@ -3,7 +3,6 @@
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/assets/asset_context.h"
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
-#include "nyxfilesdk/nyxioplugins/native/writing/converted_nodes.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/external_documents.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/temporary_members.h"
 #include "nyxfilesdk/objects/missing_content.h"
@@ -59,14 +58,10 @@ struct KPreparedDocument
     /// Last: it copies documents with all that they hold by now.
     std::optional<KExternalDocuments> externals;
 
-    // Before it
+    // In version 6
 
-    /// Stacks become takes first, with which nodes are converted.
     std::optional<KStackTakes> stackTakes;
-    /// In version 6. Version 5 does the same for each node while it writes its geometry.
     std::optional<KTexturesInLayers> texturesInLayers;
-    /// In version 5, for the oldest programs: nodes without pivots, and surfaces of the older class.
-    KConvertedNodes convertedNodes;
 };
 
 } // namespace nyxsdk_cm_infra

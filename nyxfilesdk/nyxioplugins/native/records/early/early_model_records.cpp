@@ -31,6 +31,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <unordered_map>
 #include <unordered_set>
 
 // Models of version 5's early layout, which holds a node with its attribute, its children's names and its
@@ -465,16 +466,15 @@ private:
 
     void FindParents(const KRecordReader& in)
     {
-        KIdMap<KModel> byNode;
-        byNode.Reserve(mModels.size());
+        std::unordered_map<const KNyxObject*, KModel*> byNode;
         for (KModel& model : mModels)
-            byNode[uintptr_t(model.node)] = &model;
+            byNode[model.node] = &model;
         size_t claim = 0;
         for (KModel& model : mModels) {
             for (long long id : model.childIds) {
-                if (KModel* child = byNode.Find(uintptr_t(KNyxCast<KNyxNode>(in.FindObject(id))))) {
-                    child->parent = &model;
-                    model.claims.emplace_back(child, child->claim = ++claim);
+                if (const auto child = byNode.find(in.FindObject(id)); child != byNode.end()) {
+                    child->second->parent = &model;
+                    model.claims.emplace_back(child->second, child->second->claim = ++claim);
                 }
             }
         }
