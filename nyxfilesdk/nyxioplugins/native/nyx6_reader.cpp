@@ -1,6 +1,5 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx6_reader.h"
 
-#include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -70,7 +69,6 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
     in.DoWorkAfterConnections();
     const bool hasTakes = in.mOptions.animation && options.GetTakeInfoCount() > 0;
     const bool areTakesRead = !hasTakes || ReadTakes(in, options, currentTake);
-    KTakeStacks::LeaveToTakes(document);
 
     CompleteGeometries(document);
     if (scene) {

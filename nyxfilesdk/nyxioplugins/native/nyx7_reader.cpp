@@ -1,7 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx7_reader.h"
 
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
-#include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/embedding_reader.h"
@@ -59,7 +58,6 @@ bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
         if (in.mOptions.animation)
             SetCurrentTake(*scene, currentTake);
     }
-    KTakeStacks::LeaveToTakes(*in.GetDocument());
     if (!in.IsDamaged())
         innerDocuments.clear();
     return !in.IsDamaged();
