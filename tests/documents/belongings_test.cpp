@@ -275,8 +275,12 @@ TEST_P(Belongings, MotionThatTwoScenesShareIsInColladaFiles)
         const KFCurve* curve = lamp->GetLight()->Intensity.GetKFCurve(nullptr);
         return curve ? curve->KeyGetCount() : 0;
     };
+    auto* shorter = KNyxAnimStack::Create(mScene, "flicker");
+    shorter->SetLocalTimeSpan({0, 5});
+    old->GetSrcObject<KNyxAnimStack>()->SetLocalTimeSpan({0, 9});
     for (KNyxScene* scene : {old, mScene})
         EXPECT_GT(InFile(scene, "lamp", countKeys), 0) << scene->GetName();
+    EXPECT_EQ(shorter->GetLocalTimeSpan(), KTimeSpan(0, 5)) << "a save changes nothing";
 }
 
 TEST_P(Belongings, LayersStayInOrder)

@@ -93,7 +93,8 @@ KNyxAnimLayer& FindOrCreateTwinLayer(KNyxAnimLayer& layer, KNyxDocument& documen
         newStack = &Copy(*stack, newHolder, wasMade);
         SetDescription(*newStack, info);
     }
-    LengthenClip(newHolder, info);
+    if (!wasMade)
+        LengthenClip(newHolder, info);
 
     // Every call goes this way, and so finds the same layers.
     const std::vector<KNyxAnimLayer*> layers = GetConnected<KNyxAnimLayer>(*stack);

@@ -208,6 +208,35 @@ TEST_P(Clips, KeepAGateOpenOrClosed)
     }
 }
 
+TEST_P(Clips, KeepTheShapeOfTheirCurves)
+{
+    KFCurve& curve = *AddNode("ball")->LclTranslation.GetKFCurveNode(true, "walk")->Get(0)->FCurveGet();
+    AddKeys(curve, {1, 9, 2, 7, 3, 8});
+    curve.KeySetTangeantMode(1, eTangentUserBreak);
+    curve.KeySetLeftDerivative(1, 5);
+    curve.KeySetRightDerivative(1, -20);
+    curve.KeySetInterpolation(2, eInterpolationLinear);
+    curve.KeySetInterpolation(3, eInterpolationConstant);
+    curve.KeySetConstantMode(3, 0);
+    curve.SetPreExtrapolation(eExtrapolationMirrorRepetition);
+    curve.SetPreExtrapolationCount(2);
+    curve.SetPostExtrapolation(eExtrapolationKeepSlope);
+    curve.SetPostExtrapolationCount(kExtrapolationWithoutEnd);
+    KNyxScene* original = mScene;
+    for (int first : {kBinary5, kBinary6, kBinary7}) {
+        mScene = original;
+        for (int format : {first, kBinary6, kBinary7, kBinary5}) {
+            mScene = SaveAndOpen(format);
+            const KFCurve* copy = mScene->FindNodeByName("ball")->LclTranslation.GetKFCurve("X", "walk");
+            ASSERT_TRUE(copy && copy->KeyGetCount() == curve.KeyGetCount()) << first << format;
+            for (int i = 0; i < curve.KeyGetCount(); ++i)
+                EXPECT_EQ(copy->KeyGetTime(i), curve.KeyGetTime(i));
+            for (KTime time = kSecond * -8; time < kSecond * 9; time += kSecond / 7)
+                ASSERT_NEAR(copy->Evaluate(time), curve.Evaluate(time), 1e-4) << first << format;
+        }
+    }
+}
+
 TEST_P(Clips, AreAsLongAsTheyWereTrimmedTo)
 {
     const KTimeSpan trimmed(0, 5);
