@@ -49,11 +49,8 @@ void Exchange(KFCurveNode& channel, const int (&sources)[3], const nyxVectorTemp
         old[i].reset(sources[i] != i ? curves[i]->Copy() : nullptr);
     }
     for (int i = 0; i < 3; ++i) {
-        if (sources[i] == i)
-            continue;
-        const KFCurve& source = *old[sources[i]];
-        curves[i]->CopyFrom(source);
-        curves[i]->SetStandsForKeys(source.StandsForKeys()); // the keys that were here have only moved
+        if (sources[i] != i)
+            curves[i]->CopyFrom(*old[sources[i]]);
     }
 }
 
@@ -250,21 +247,21 @@ std::vector<KFCurve*> FindHeldValues(const KNyxTakeNode& take, const KTakeProper
     bool isEmptied = false;
     const bool hasKeys = channel->KeyGetCount() > 0;
     if (!hasKeys)
-        ForEachCurve(*channel, nullptr, false, [&](KFCurve& curve) { isEmptied |= curve.StandsForKeys(); });
+        ForEachCurve(*channel, nullptr, false, [&](KFCurve& curve) { isEmptied |= curve.HasLostKeys(); });
     const auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
     const bool mayHavePose = object && &take != object->GetDefaultTakeNode();
     ForEachValue(*channel, property, [&](KFCurve& curve, double value) {
         if (curve.KeyGetCount() > 0)
             return;
         const bool isHeld = IsOther(curve.GetValue(), value, kPrecisionOfCurves) &&
-                            (isEmptied || curve.StandsForKeys() || (mayHavePose && hasKeys));
+                            (isEmptied || curve.HasLostKeys() || (mayHavePose && hasKeys));
         if (isHeld || (mayHavePose && !hasKeys && !curve.FollowsProperty() && animated.Differs() &&
                        !animated.HasStackKeys(take.GetName())))
             held.push_back(&curve);
     });
     if (channel->LayerGet())
         ForEachCurve(*channel->LayerGet(), nullptr, true, [&](KFCurve& curve) {
-            if (curve.StandsForKeys())
+            if (curve.HasLostKeys())
                 held.push_back(&curve);
         });
     return held;

@@ -62,8 +62,7 @@ bool HasLostKeys(const KFCurveNode* channel)
 {
     bool hasLost = false;
     if (channel)
-        ForEachCurve(*channel, nullptr, true,
-                     [&](const KFCurve& curve) { hasLost |= curve.StandsForKeys(); });
+        ForEachCurve(*channel, nullptr, true, [&](const KFCurve& curve) { hasLost |= curve.HasLostKeys(); });
     return hasLost;
 }
 
@@ -72,7 +71,7 @@ bool HasHeldValues(const KNyxTakeNode& take, const std::vector<KTakeProperty>& p
     bool mayHold = false; // most takes don't, and need no look at each property
     if (const KFCurveNode* root = take.FindKFCurveNode())
         ForEachCurve(*root, nullptr, true, [&](const KFCurve& curve) {
-            mayHold |= curve.KeyGetCount() == 0 && (curve.StandsForKeys() || !curve.FollowsProperty());
+            mayHold |= curve.KeyGetCount() == 0 && (curve.HasLostKeys() || !curve.FollowsProperty());
         });
     return mayHold && std::ranges::any_of(properties, [&](const KTakeProperty& property) {
                return !FindHeldValues(take, property).empty();

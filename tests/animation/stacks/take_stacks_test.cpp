@@ -291,8 +291,8 @@ TEST_F(StackTakes, KeyWhatCurvesHoldInDocumentsInside)
 {
     KNyxNode* lamp = KNyxNode::Create(KNyxDocument::Create(mScene, "props"), "lamp");
     KFCurve* curve = lamp->LclTranslation.GetKFCurveNode(true, "walk")->Get(1)->FCurveGet();
-    curve->SetValue(8);
-    curve->SetStandsForKeys();
+    curve->KeyAppendFast(0, 8);
+    curve->KeyRemove(0);
     const KStackTakes takes(*mScene);
     EXPECT_EQ(lamp->LclTranslation.GetKFCurve("Y", "walk")->KeyGetCount(), 1);
 }
