@@ -407,7 +407,10 @@ TEST_P(Belongings, MotionPlaysToItsEndWhereTakesMeetStacks)
             scene->GetRootNode()->AddChild(joining->GetRootNode()->GetChild(0));
             joining->Destroy();
             const KTimeSpan span(1, std::max<KTime>(stop, 5));
-            EXPECT_EQ(scene->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan(), span) << joinTakes;
+            {
+                const KTakeStacks stacks(*scene);
+                EXPECT_EQ(scene->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan(), span) << joinTakes;
+            }
             {
                 const KStackTakes takes(*scene);
                 EXPECT_EQ(scene->GetTakeInfo("walk")->mLocalTimeSpan, span) << joinTakes;
@@ -418,6 +421,7 @@ TEST_P(Belongings, MotionPlaysToItsEndWhereTakesMeetStacks)
             next->GetRootNode()->AddChild(scene->GetRootNode()->GetChild(joinTakes ? 0 : 1));
             const KTimeSpan all(1, std::max(span.GetStop(), stop + 1));
             EXPECT_EQ(next->GetTakeInfo("walk")->mLocalTimeSpan, all) << joinTakes;
+            const KTakeStacks stacks(*next);
             EXPECT_EQ(next->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan(), all) << joinTakes;
         }
     }

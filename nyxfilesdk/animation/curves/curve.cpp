@@ -78,7 +78,6 @@ void KFCurve::CopyFrom(const KFCurve& source, bool withKeys)
     mCandidateValue = source.mCandidateValue;
     mPre = source.mPre;
     mPost = source.mPost;
-    mFollowsProperty = source.mFollowsProperty;
     KeyChanged(eEventEditOther, -1);
 }
 

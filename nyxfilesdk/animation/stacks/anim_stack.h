@@ -5,8 +5,6 @@
 #include "nyxfilesdk/objects/properties/typed_property.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 
-#include <memory>
-
 namespace nyxsdk_cm_infra
 {
 
@@ -48,12 +46,7 @@ protected:
     bool ConstructProperties(bool forceSet) override;
 
 private:
-    friend class KTakeStacks;
-    friend void Lengthen(KNyxAnimStack& stack, const KTimeSpan& local, const KTimeSpan& reference);
-
     KNyxWeakPointer<KNyxThumbnail> mThumbnail;
-    /// What was read here. A take may tell otherwise since.
-    std::shared_ptr<KNyxTakeInfo> mAsRead;
 };
 
 } // namespace nyxsdk_cm_infra

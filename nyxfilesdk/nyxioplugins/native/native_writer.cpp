@@ -77,12 +77,8 @@ KString CheckMediaInFiles(KRecordWriter& out)
 void ConnectTexturesOfOthers(KNyxDocument& outermost, const KNyxScene* written)
 {
     for (const KNyxDocument* document : ListDocuments(outermost)) {
-        if (document == written)
-            continue;
-        for (int i = 0; auto* geometry = document->GetSrcObject<KNyxGeometry>(i); ++i) {
-            if (geometry->GetNode())
-                ConnectTextures(*geometry);
-        }
+        if (document != written)
+            ConnectTexturesOfNodes(*document);
     }
 }
 
@@ -138,8 +134,8 @@ KNyxStreamOptions* KNativeWriter::CreateWriteOptions()
 
 bool KNativeWriter::PreprocessScene(KNyxScene& scene)
 {
-    scene.ConnectMaterials();
-    scene.ConnectTextures();
+    ConnectMaterialsOfNodes(scene);
+    ConnectTexturesOfNodes(scene);
     return true;
 }
 
@@ -170,7 +166,6 @@ bool KNativeWriter::Write(KNyxDocument* document, KNyxStreamOptions* options)
                         prepared.places.emplace_back(*bound);
                 }
             }
-            prepared.unusedGeometries.emplace(*scene);
             PreprocessScene(*scene);
         }
         if (mLayout == eVersion7 && !prepared.assets.emplace(mManager).ExportAssetReferences(*document))

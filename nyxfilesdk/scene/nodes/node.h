@@ -293,7 +293,7 @@ public:
     void SetRotationActiveProperty(bool active) { RotationActive.Set(active); }
     /// Carries the properties over into the source set and the limits. Readers call it for each node. What
     /// the setters above have changed may end with it, unless UpdatePropertiesFromPivotsAndLimits came
-    /// before.
+    /// before. Instances do the same, but for those whose pivots were set by the setters.
     void UpdatePivotsAndLimitsFromProperties();
     void UpdatePropertiesFromPivotsAndLimits();
     /// Moves the rotation pivots of all nodes below into the nodes' centres. Each node begins with the offset

@@ -1382,3 +1382,17 @@ TEST_P(Media, OfAMissingConverterAreSeenAsTiff)
         EXPECT_TRUE(IsVersion6() || Read(mScene->GetVideo(0)->GetFileName()) == "wood.raw");
     }
 }
+
+TEST_P(Media, OfPlacedThingsAreThoseOfTheLibraryAgainAfterAnUndo)
+{
+    Embed(false);
+    KNyxTexture* oak = KNyxTexture::Create(KNyxLibrary::Create(mManager, "maps"), "oak");
+    oak->SetFileName(MakePicture("one.png"));
+    auto* placed = KNyxCast<KNyxTexture>(oak->Clone(mScene, KNyxObject::eCloneInstance));
+    placed->SetFileName(MakePicture("own.png"));
+    Export(mScene); // which gives it a video
+    EXPECT_EQ(Read(placed->GetFileName()), "own.png");
+    placed->SetFileName(oak->GetFileName());
+    oak->SetFileName(MakePicture("two.png"));
+    EXPECT_EQ(Read(placed->GetFileName()), "two.png");
+}
