@@ -309,6 +309,28 @@ KFCurveNode* CreateChannel(KNyxProperty& property, const char* takeName)
     return property.CreateKFCurveNode(takeName);
 }
 
+/// Gives a channel the curves of a layer. Returns whether it holds all their keys.
+bool CopyCurves(const KCurves& source, const KNyxProperty& property, KFCurveNode& channel)
+{
+    if (CountKeys(&channel) > 0)
+        return false; // those of a property of the same name in another group
+    // What the channel has without keys would change the curves.
+    channel.LayerSet(nullptr, true);
+    channel.TimeWarpSet(nullptr);
+    PassRotationSettings(property, channel);
+    bool isWhole = true;
+    const KCurves curves = GetCurves(channel, property);
+    for (size_t i = 0; i < curves.size(); ++i) {
+        if (source[i] && curves[i]) {
+            const float value = curves[i]->GetValue(); // the property's, which shows when the keys go
+            curves[i]->CopyFrom(*source[i]);
+            curves[i]->SetValue(value);
+        }
+        isWhole &= CountKeys(curves[i]) == CountKeys(source[i]);
+    }
+    return isWhole;
+}
+
 /// The names of the takes of the stacks: first come, first served, and numbers tell those of one name apart.
 std::vector<KString> NameTakes(const std::vector<KNyxAnimStack*>& stacks, const KString& unnamed)
 {
@@ -507,6 +529,26 @@ void KTakeStacks::AddTakes(KNyxDocument& document)
 }
 
 // ---- Stacks as takes
+
+void TakeOverMotion(const KNyxAnimStack& stack)
+{
+    const auto* layer = stack.GetSrcObject<KNyxAnimLayer>();
+    for (int i = 0; const auto* node = layer ? layer->GetSrcObject<KNyxAnimCurveNode>(i) : nullptr; ++i) {
+        for (int j = 0; j < node->GetDstPropertyCount(); ++j) {
+            KNyxProperty property = node->GetDstProperty(j);
+            const KLayerCurves source(*layer, property);
+            const auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
+            if (!object || !property.GetFlag(eFlagAnimatable) || !HasKeys(source.mCurves))
+                continue;
+            const KNyxTakeNode* take = object->FindTakeNode(stack.GetName());
+            const KFCurveNode* own = take ? take->FindChannel(property) : nullptr;
+            if (CountKeys(own) > 0 || HasLostKeys(own))
+                continue;
+            if (KFCurveNode* channel = property.CreateKFCurveNode(stack.GetName()))
+                CopyCurves(source.mCurves, property, *channel);
+        }
+    }
+}
 
 struct KStackTakes::KFormerCurrent
 {
@@ -766,25 +808,10 @@ bool KStackTakes::AddProperty(KTake& take, KNyxProperty& property, const KNyxAni
         take.mEdited.emplace(object, own);
     }
 
-    // What the take's own channel has without keys would change the curves of the stack.
     KFCurveNode& channel = *CreateChannel(property, take.mName);
-    if (CountKeys(&channel) > 0)
-        return false; // those of a property of the same name in another group
-    channel.LayerSet(nullptr, true);
-    channel.TimeWarpSet(nullptr);
-    PassRotationSettings(property, channel);
-    bool isWhole = !source.mHasOthers;
-    const KCurves curves = GetCurves(channel, property);
-    for (size_t i = 0; i < curves.size(); ++i) {
-        if (source.mCurves[i] && curves[i]) {
-            const float value = curves[i]->GetValue(); // the property's, which shows when the keys go
-            curves[i]->CopyFrom(*source.mCurves[i]);
-            curves[i]->SetValue(value);
-        }
-        isWhole &= CountKeys(curves[i]) == CountKeys(source.mCurves[i]);
-    }
+    const bool isWhole = CopyCurves(source.mCurves, property, channel);
     channel.GetAnimationInterval(take.mKeys.GetStart(), take.mKeys.GetStop());
-    return isWhole;
+    return isWhole && !source.mHasOthers;
 }
 
 } // namespace nyxsdk_cm_infra

@@ -33,6 +33,9 @@ class KNyxObject;
 class KNyxTakeNode;
 class KNyxTakeNodeContainer;
 
+/// Gives the takes of the stack's name the keys of its first layer. A property that has keys in the take, or
+/// has lost them there, stays as it is.
+void TakeOverMotion(const KNyxAnimStack& stack);
 /// Whether any curve in any layer has keys.
 bool HasKeys(const KNyxAnimStack& stack);
 /// The code of the order in which a node reads the angles of its local rotation; XYZ for other objects.

@@ -1,4 +1,5 @@
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
+#include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/animation/takes/known_takes.h"
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
@@ -144,9 +145,12 @@ void LengthenClip(KNyxDocument& document, const KNyxTakeInfo& joining)
 
 bool KNyxDocument::CreateTake(const char* name)
 {
-    return ChangeTakes(
+    const bool isNew = ChangeTakes(
         *this, name, "At least one node, texture or material already has a take called ",
         [&](KNyxTakeNodeContainer& container) { return container.CreateTakeNode(name) != nullptr; });
+    if (const auto* stack = KNyxCast<KNyxAnimStack>(FindSrcObject(KNyxAnimStack::ClassId, name)))
+        TakeOverMotion(*stack);
+    return isNew;
 }
 
 bool KNyxDocument::RemoveTake(const char* name)

@@ -315,7 +315,7 @@ public:
     // ---- Where the node is, by its takes: the default take has the values of the properties, the current
     // one those of its curves at a time. The results belong to the node; each is valid until the next call on
     // it. Stacks are not evaluated: a scene from a file of version 7 has no takes and stands still here,
-    // until its stacks are baked (examples/motion.cpp).
+    // until KNyxDocument::CreateTake makes takes of its stacks.
 
     KNyxVector4& GetLocalTFromDefaultTake(bool applyLimits = false);
     KNyxVector4& GetLocalRFromDefaultTake(bool applyLimits = false);

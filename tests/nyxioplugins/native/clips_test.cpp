@@ -24,24 +24,10 @@ protected:
         return node;
     }
 
-    /// Nodes show the keys of takes alone: each stack gets one with the keys of its first layer.
     static void MakeTakes(KNyxScene& scene)
     {
-        for (int i = 0; const auto* stack = scene.GetSrcObject<KNyxAnimStack>(i); ++i) {
+        for (int i = 0; const auto* stack = scene.GetSrcObject<KNyxAnimStack>(i); ++i)
             scene.CreateTake(stack->GetName());
-            auto* layer = stack->GetSrcObject<KNyxAnimLayer>();
-            for (int j = 0; KNyxNode* node = scene.GetNode(j); ++j) {
-                for (KProperty property : {&KNyxNode::LclTranslation, &KNyxNode::LclRotation}) {
-                    for (const char* axis : {"X", "Y", "Z"}) {
-                        auto* keys = (node->*property).GetCurve<KNyxAnimCurveKFCurve>(layer, axis);
-                        if (!keys || keys->KeyGetCount() == 0)
-                            continue;
-                        (node->*property).GetKFCurveNode(true, stack->GetName());
-                        (node->*property).GetKFCurve(axis, stack->GetName())->CopyFrom(keys->GetKFCurve());
-                    }
-                }
-            }
-        }
     }
 
     /// Saves the scene and opens the file, with takes for its stacks.
