@@ -32,7 +32,7 @@ const KFCurve* KColladaFindKeys(KNyxProperty property, int axis = -1);
 class KColladaExport
 {
 public:
-    KColladaExport(KNyxScene& scene, KNyxSdkManager& manager, KTextWriter& file);
+    KColladaExport(KNyxScene& scene, KTextWriter& file, KString& message);
     /// Whether the file could take it all is for the caller to ask.
     bool Run();
     const KString& GetFailure() const { return mFailure; }
@@ -165,7 +165,7 @@ private:
             std::invoke(function, this, mNodes[i]);
         }
     }
-    bool Fail(const auto&... parts) { return mReport.Error(mFailure = KColladaReport::Join(parts...)); }
+    bool Fail(const auto&... parts) { return mReport.Refuse(mFailure = KColladaReport::Join(parts...)); }
 
     // export_materials.cpp
     using Materials = std::vector<KNyxSurfaceMaterial*>;

@@ -22,7 +22,7 @@ class KNyxMesh;
 class KColladaImport
 {
 public:
-    KColladaImport(KNyxScene& scene, const char* fileName);
+    KColladaImport(KNyxScene& scene, const char* fileName, KString& message);
     /// Destroys what it has made and what has not joined the scene.
     ~KColladaImport();
 

@@ -122,17 +122,18 @@ KTextureList ListTextures(const KNyxSurfaceMaterial& material)
     return list;
 }
 
-void ReportUnknownSymbol(KNyxSdkManager& manager, std::string_view symbol, const KNyxNode& node)
+void ReportUnknownSymbol(const KColladaReport& report, std::string_view symbol, const KNyxNode& node)
 {
     constexpr int kMissingMaterial = 7;
-    if (KNyxUserNotification* notification = manager.GetUserNotification()) {
+    const KString text =
+        KColladaReport::Join("Material named ", symbol, " not found for node ", node.GetName());
+    report.AddLine(text);
+    if (KNyxUserNotification* notification = node.GetNyxSdkManager()->GetUserNotification()) {
         notification->AddEntry(
             kMissingMaterial, "Missing material/texture",
             "The plug-in has detected the following problems while reading or writing the file: ",
             AccumulatorEntry::eAE_WARNING);
-        notification->AddDetail(
-            kMissingMaterial,
-            KColladaReport::Join("Material named ", symbol, " not found for node ", node.GetName()));
+        notification->AddDetail(kMissingMaterial, text);
     }
 }
 
@@ -175,11 +176,10 @@ bool KColladaImport::ImportImage(Element image)
             "Image file path ", uri,
             R"( does not begin with "./", "file://" or "file:///". Some textures might not be loaded.)");
     const KString folder = ExtractDirectoryFromFilePath(KFullPath(mFileName)) + "/";
-    const auto isThere = [](const KString& name) { return !GetIsRelativePath(name) && IsRegularFile(name); };
     KString path = ToPath(DecodeEscapes(uri).View());
     KString found;
     if (Element own = KColladaFindTechnique(KColladaFindChildElement(image, "extra"), kColladaOwnProfile);
-        own && !GetIsRelativePath(path) && !isThere(path)) {
+        own && !GetIsRelativePath(path) && !KNamedFiles::IsFound(path)) {
         const KString way = XmlHelper::getText(KColladaFindChildElement(own, kColladaRelativePath));
         const KString moved = ToPath(DecodeEscapes(way).View());
         // Another program may have changed the full name alone.
@@ -189,13 +189,13 @@ bool KColladaImport::ImportImage(Element image)
     if (found.IsEmpty())
         found = mFiles.Find(folder, path);
     // Many programs write names as they are, also one that has "%20" on the disk.
-    if (const KString plain = ToPath(uri); !isThere(found) && plain != path) {
-        if (const KString other = mFiles.Find(folder, plain); isThere(other)) {
+    if (const KString plain = ToPath(uri); !KNamedFiles::IsFound(found) && plain != path) {
+        if (const KString other = mFiles.Find(folder, plain); KNamedFiles::IsFound(other)) {
             path = plain;
             found = other;
         }
     }
-    if (!path.IsEmpty() && !isThere(found))
+    if (!path.IsEmpty() && !KNamedFiles::IsFound(found))
         mReport.Warning("Unable to locate texture file \"", path, "\".");
     mImages[image] = {found, path};
     return true;
@@ -521,7 +521,7 @@ bool KColladaImport::FindBindings(const KInstance& instance, KBindings& bound)
             const Text symbol = KColladaGetAttribute(element, "symbol");
             const Text id = KColladaGetReference(element, "target");
             if (!bound.contains(symbol))
-                ReportUnknownSymbol(mManager, symbol, *instance.node);
+                ReportUnknownSymbol(mReport, symbol, *instance.node);
             else if (KNyxSurfaceMaterial** material = Find(mMaterials, "material", id))
                 bound[symbol] = {*material, element};
             else

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/fileio/any_case.h"
+#include "nyxfilesdk/fileio/path.h"
 
 // The files that a scene's file names, such as pictures.
 
@@ -29,6 +30,8 @@ public:
     /// The same. When it is not there, one in or below that folder whose path ends alike, or for a full name
     /// beside it, first in the same case. The name itself when there is none.
     KString Find(const KString& folder, const KString& name);
+    /// Whether Find has come back with the path of a file.
+    static bool IsFound(const KString& path) { return !GetIsRelativePath(path) && IsRegularFile(path); }
 
 private:
     /// Empty when there is none.

@@ -31,6 +31,12 @@ public:
         if (++mCount <= kMostNames)
             mNames += KString(mCount > 1 ? ", \"" : "\"") + name + "\"";
     }
+    /// A name counts once.
+    void AddOnce(const KString& name)
+    {
+        if (mOnce.insert(name).second)
+            Add(name);
+    }
     bool IsEmpty() const { return mCount == 0; }
     /// Empty without a name.
     KString GetLine() const
@@ -46,9 +52,11 @@ private:
     KString mNames;
     int mCount = 0;
     std::set<const KNyxObject*> mObjects;
+    std::set<KString> mOnce;
 };
 
 constexpr const char* kLostTexturesText = "Not written: textures that have no place";
+constexpr const char* kMissingPicturesText = "Not found: pictures";
 constexpr const char* kShownNodesText = "Shown in the file: nodes that are hidden";
 
 /// Adds the names of the takes in which the object has keys, or keys at different times. It may be null.

@@ -340,7 +340,7 @@ bool KNyxReaderVTS::Read(KNyxDocument* document, KNyxStreamOptions*)
     const bool isRead = ReadScene(*scene);
     names.Note(mFile->filename);
     const KImport& import = *mImport;
-    for (const KNotice* notice : {&import.damagedMeshes, &import.hiddenMeshes, &import.otherMaps,
+    for (const KNotice* notice : {&import.missingPictures, &import.damagedMeshes, &import.hiddenMeshes, &import.otherMaps,
                                   &import.morphTracks, &import.hideTracks, &import.wideTurns})
         mMessage += notice->GetLine();
     if (errorpendingvts)

@@ -102,6 +102,12 @@ string Corners(const KNyxLayerElementTemplate<Value>* element, int numbers)
     return text.str();
 }
 
+/// What the notification says as the message does.
+string WithoutKinds(const string& details)
+{
+    return std::regex_replace(details, std::regex("Warning: |ERROR: |\n(?=\n)"), "");
+}
+
 class ColladaReader : public ManagerTest
 {
 protected:
@@ -113,6 +119,9 @@ protected:
         importer->SetFileFormat(format);
         const bool isRead = importer->Initialize(fileName.c_str()) && importer->Import(scene);
         mError = importer->GetLastErrorString();
+        KString message;
+        importer->GetMessage(message);
+        mMessage = message.View();
         return isRead;
     }
     /// Into a new scene.
@@ -142,7 +151,7 @@ protected:
 
     KTemporaryFolder mFolder;
     KNyxScene* mScene = nullptr;
-    string mError;
+    string mError, mMessage;
 };
 
 } // namespace
@@ -1132,8 +1141,14 @@ TEST_F(ColladaReader, NamesWhatItLeavesOut)
     for (auto [from, to, detail] : cases) {
         EXPECT_TRUE(Read(Puppet(from, to))) << to;
         EXPECT_THAT(Details(), HasSubstr(detail));
+        EXPECT_EQ(mMessage, WithoutKinds(Details()));
     }
     EXPECT_TRUE(Read("<COLLADA version='1.4.1'><asset/><library_materials/></COLLADA>"));
+    // Most programs make no notification.
+    KNyxUserNotification::Destroy(mManager);
+    std::ofstream(mFolder / "a.dae") << Puppet("<node id=\"prop\">", "<node><instance_node url='#x'/>");
+    EXPECT_TRUE(Import(mFolder / "a.dae", mScene));
+    EXPECT_THAT(mMessage, HasSubstr("structure instance_node is not supported.\n"));
 }
 
 TEST_F(ColladaReader, RefusesDamagedFilesWithADetail)
@@ -1176,6 +1191,7 @@ TEST_F(ColladaReader, RefusesDamagedFilesWithADetail)
         EXPECT_FALSE(Read(Puppet(from, to))) << to;
         EXPECT_THAT(Details(), HasSubstr(detail));
         EXPECT_THAT(Details(), HasSubstr("ERROR: Unable to parse xml/dae file\n"));
+        EXPECT_EQ(mMessage + mError, WithoutKinds(Details()));
     }
 }
 
