@@ -180,10 +180,8 @@ Source Read(KNyxSdkManager* manager, const char* fileName)
     source.document = KNyxCast<KNyxDocument>(manager->CreateClass(documentClass, ""));
     KNyxExternalDocRefListener references(*manager, KFullPath(fileName));
     references.Bind(*source.document, &KNyxExternalDocRefListener::HandleEvent);
-    // The one would thin out the keys, the other lay a drawing on its back with each conversion.
-    for (const char* option :
-         {"Import|AdvOptGrp|FileFormat|Pelmo_vts|Filter", "Import|AdvOptGrp|Dxf|ReferenceNode"})
-        KNyxIOSettings::IOSettingsRef().SetBoolProp(option, false);
+    // It would thin out the keys.
+    KNyxIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Pelmo_vts|Filter", false);
 
     const bool isRead = importer->Import(source.document);
     if (!isRead && importer->GetLastErrorID() == KNyxImporter::ePasswordError)

@@ -565,7 +565,7 @@ bool KNyxWriterVTS::Write(KNyxDocument* document, KNyxStreamOptions*)
     for (const auto& [property, notice] : s.lostKeys)
         mMessage += notice.GetLine();
     mMessage += DescribeLostLayers(*scene) + DescribeShownNodes(*scene->GetRootNode()) +
-                DescribeLostAttributes(*scene) + DescribeLostSettings(*scene);
+                DescribeLostAttributes(*scene) + DescribeLostAxes(*scene) + DescribeLostUnit(*scene);
     // No old file gives way to one that lacks something.
     KMemoryReserve::Checkpoint();
     if (missingContent.IsAny())

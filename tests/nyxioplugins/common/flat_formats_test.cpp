@@ -179,7 +179,7 @@ TEST_F(FlatFormats, TellWhatTheyLack)
         EXPECT_THAT(mMessage, HasSubstr("Not written: vertex colors (1): \"square\"\n"
                                         "Not written: further texture coordinates (1): \"square\"\n"));
         EXPECT_THAT(mMessage, HasSubstr("(1): \"Tür\"\n"));
-        EXPECT_THAT(mMessage, HasSubstr("Not turned: "));
+        EXPECT_EQ(mMessage.find("Not turned: ") == mMessage.npos, name.ends_with("dxf")); // which has z up
         EXPECT_THAT(mMessage, HasSubstr("which is 100 cm\n"));
         EXPECT_THAT(mMessage,
                     HasSubstr(name.ends_with("obj") ? "no place (1): \"Bump\"\n" : "no place (2): "));
