@@ -61,8 +61,14 @@ bool KNyxReaderCollada::Read(KNyxDocument* document, KNyxStreamOptions*)
     return true;
 }
 
-void KNyxReaderCollada::AddNotificationError(KString message) { KColladaReport(mManager, mMessage).Error(message); }
+void KNyxReaderCollada::AddNotificationError(KString message)
+{
+    KColladaReport(mManager, mMessage).Error(message);
+}
 
-void KNyxReaderCollada::AddNotificationWarning(KString message) { KColladaReport(mManager, mMessage).Warning(message); }
+void KNyxReaderCollada::AddNotificationWarning(KString message)
+{
+    KColladaReport(mManager, mMessage).Warning(message);
+}
 
 } // namespace nyxsdk_cm_infra

@@ -42,7 +42,13 @@ bool KNyxWriterCollada::Write(KNyxDocument* document, KNyxStreamOptions*)
     return true;
 }
 
-void KNyxWriterCollada::AddNotificationError(KString message) { KColladaReport(mManager, mMessage).Error(message); }
-void KNyxWriterCollada::AddNotificationWarning(KString message) { KColladaReport(mManager, mMessage).Warning(message); }
+void KNyxWriterCollada::AddNotificationError(KString message)
+{
+    KColladaReport(mManager, mMessage).Error(message);
+}
+void KNyxWriterCollada::AddNotificationWarning(KString message)
+{
+    KColladaReport(mManager, mMessage).Warning(message);
+}
 
 } // namespace nyxsdk_cm_infra
