@@ -340,8 +340,9 @@ bool KNyxReaderVTS::Read(KNyxDocument* document, KNyxStreamOptions*)
     const bool isRead = ReadScene(*scene);
     names.Note(mFile->filename);
     const KImport& import = *mImport;
-    for (const KNotice* notice : {&import.missingPictures, &import.damagedMeshes, &import.hiddenMeshes, &import.otherMaps,
-                                  &import.morphTracks, &import.hideTracks, &import.wideTurns})
+    for (const KNotice* notice :
+         {&import.missingPictures, &import.damagedMeshes, &import.hiddenMeshes, &import.otherMaps,
+          &import.morphTracks, &import.hideTracks, &import.wideTurns})
         mMessage += notice->GetLine();
     if (errorpendingvts)
         return Fail(eFileCorrupted,
