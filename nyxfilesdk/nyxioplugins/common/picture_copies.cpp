@@ -36,10 +36,10 @@ size_t DescribeContent(const KString& path)
 
 KString KPictureCopies::Add(const KNyxTexture& texture)
 {
-    const auto [name, path] = FindPicture(texture);
+    const KString path = FindPicture(texture).path;
     const auto [copy, isNew] = mCopies.try_emplace(path);
     if (isNew)
-        copy->second = Copy(path, IsRegularFile(path) && MayGoAlong(texture, name, path));
+        copy->second = Copy(path, IsRegularFile(path) && MayGoAlong(texture, path));
     return copy->second;
 }
 
@@ -60,7 +60,7 @@ KString KPictureCopies::Copy(const KString& source, bool isFound)
         return {};
     platform::KFileStatus status;
     // A new ".profile" in the home of a user would be run, and it may begin like a picture.
-    isFound &= !wanted.View().starts_with('.') || KForeignNames::GetKey(wanted).IsEmpty();
+    isFound &= !wanted.View().starts_with('.') || IsCalledLikeMedium(wanted);
 
     KNumbered& numbered = mNumbered[MakeName(wanted, 0).Lower()];
     if (isFound && numbered.next > 0) {

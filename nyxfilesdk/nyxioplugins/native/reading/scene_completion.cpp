@@ -292,14 +292,6 @@ void GiveGobosToLights(KNyxDocument& outermost)
     }
 }
 
-void GivePicturesToInstances(KNyxDocument& outermost)
-{
-    for (const KNyxDocument* document : ListDocuments(outermost)) {
-        for (int i = 0; auto* texture = document->GetSrcObject<KNyxTexture>(i); ++i)
-            texture->FollowOriginal();
-    }
-}
-
 void TakeOverProducerCameras(KNyxScene& scene)
 {
     KNyxGlobalCameraSettings& settings = scene.GetGlobalCameraSettings();
