@@ -33,8 +33,8 @@ KString FormatTimeNow()
 
 } // namespace
 
-KColladaExport::KColladaExport(KNyxScene& scene, KNyxSdkManager& manager, KTextWriter& file)
-    : mScene(scene), mFile(file), mOut(file), mReport(manager), mBelongings(scene),
+KColladaExport::KColladaExport(KNyxScene& scene, KTextWriter& file, KString& message)
+    : mScene(scene), mFile(file), mOut(file), mReport(*scene.GetNyxSdkManager(), message), mBelongings(scene),
       mTakes(scene, KStackTakes::eBakeTakes)
 {
     mIds.SetCaseSensibility(true);

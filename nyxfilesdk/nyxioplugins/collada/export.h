@@ -31,7 +31,7 @@ const KFCurve* KColladaFindKeys(KNyxProperty property, int axis = -1);
 class KColladaExport
 {
 public:
-    KColladaExport(KNyxScene& scene, KNyxSdkManager& manager, KTextWriter& file);
+    KColladaExport(KNyxScene& scene, KTextWriter& file, KString& message);
     /// Whether the file could take it all is for the caller to ask.
     bool Run();
     const KString& GetFailure() const { return mFailure; }
@@ -162,7 +162,7 @@ private:
         for (size_t i = 1; i < mNodes.size() && mFile.IsGood(); ++i)
             std::invoke(function, this, mNodes[i]);
     }
-    bool Fail(const auto&... parts) { return mReport.Error(mFailure = KColladaReport::Join(parts...)); }
+    bool Fail(const auto&... parts) { return mReport.Refuse(mFailure = KColladaReport::Join(parts...)); }
 
     // export_materials.cpp
     using Materials = std::vector<KNyxSurfaceMaterial*>;

@@ -34,7 +34,7 @@ bool KNyxWriterCollada::Write(KNyxDocument* document, KNyxStreamOptions*)
         return false;
     EmitDocumentEvent(*scene, KNyxEventPreExport(scene));
     PreprocessScene(*scene);
-    if (KColladaExport work(*scene, mManager, *mFile); !work.Run())
+    if (KColladaExport work(*scene, *mFile, mMessage); !work.Run())
         return Fail(eUnidentifiedError, work.GetFailure());
     KMemoryReserve::Checkpoint();
     if (!mFile->Finish())
@@ -43,7 +43,13 @@ bool KNyxWriterCollada::Write(KNyxDocument* document, KNyxStreamOptions*)
     return true;
 }
 
-void KNyxWriterCollada::AddNotificationError(KString message) { KColladaReport(mManager).Error(message); }
-void KNyxWriterCollada::AddNotificationWarning(KString message) { KColladaReport(mManager).Warning(message); }
+void KNyxWriterCollada::AddNotificationError(KString message)
+{
+    KColladaReport(mManager, mMessage).Error(message);
+}
+void KNyxWriterCollada::AddNotificationWarning(KString message)
+{
+    KColladaReport(mManager, mMessage).Warning(message);
+}
 
 } // namespace nyxsdk_cm_infra

@@ -10,6 +10,7 @@
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_formats.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/settings/global_settings.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 
 namespace nyxsdk_cm_infra
@@ -202,6 +203,14 @@ KNyxReader* CreateReaderDxf(KNyxSdkManager& manager, KNyxImporter&, int, int plu
     return new KNyxReaderDxf(manager, pluginId);
 }
 
+bool HasDxfAxes(const KNyxScene& scene)
+{
+    const KNyxAxisSystem axes = scene.GetGlobalSettings().GetAxisSystem();
+    int sign = 1;
+    return axes.GetUpVector(sign) == KNyxAxisSystem::eZAxis && sign == 1 &&
+           axes.GetCoorSystem() == KNyxAxisSystem::eRightHanded;
+}
+
 bool KNyxReaderDxf::LoadScene(KNyxScene& scene)
 {
     const KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
@@ -221,8 +230,11 @@ bool KNyxReaderDxf::LoadScene(KNyxScene& scene)
         return Fail(eUnidentifiedError, "Out of memory");
     KBuilder builder(mManager);
     if (settings.GetBoolProp("Import|AdvOptGrp|Dxf|ReferenceNode", true)) {
-        parent = &builder.AddNode(*parent, kDxfReferenceNode);
-        parent->LclRotation.Set({kDxfReferenceTurn, 0, 0}); // back into the axes of the drawing
+        if (parent->GetChildCount() == 0)
+            scene.GetGlobalSettings().SetAxisSystem(KNyxAxisSystem::ZarnZUp);
+        parent = &builder.AddNode(*parent, "Nyx_Root");
+        if (HasDxfAxes(scene)) // the meshes have y up
+            parent->LclRotation.Set({90, 0, 0});
     }
     builder.AddDrawing(*parent, drawing);
     return true;

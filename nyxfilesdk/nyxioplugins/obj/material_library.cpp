@@ -167,7 +167,7 @@ int KObjMaterials::Find(std::string_view name)
 
 KString KObjMaterials::DescribeLosses() const
 {
-    KString text;
+    KString text = mMissingPictures.GetLine();
     for (const auto& [keyword, notice] : mNotices)
         text += notice.GetLine();
     return text;
@@ -219,7 +219,10 @@ KNyxTexture* KObjMaterials::GetTexture(int number, ETextureFor user)
             !IsRegularFile(MakeFullPath(definition.folder, definition.picture)))
             definition.picture = name;
     }
-    texture->SetFileName(mFiles.Find(definition.folder, definition.picture));
+    const KString path = mFiles.Find(definition.folder, definition.picture);
+    if (!KNamedFiles::IsFound(path))
+        mMissingPictures.AddOnce(definition.picture);
+    texture->SetFileName(path);
     texture->SetRelativeFileName(definition.picture);
     const auto& [scale, offset] = definition.placement;
     texture->SetScale(scale[0], scale[1]);

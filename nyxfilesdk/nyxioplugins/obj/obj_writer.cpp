@@ -275,7 +275,7 @@ bool KNyxWriterObj::WriteNodes(KNyxNode& root)
 
     if (materials)
         mMessage += materials->DescribeLosses();
-    mMessage += DescribeShownNodes(root);
+    mMessage += DescribeShownNodes(root) + DescribeLostAxes(*root.GetScene());
     // No old file gives way before both new ones are written, nor to one that lacks something.
     KMemoryReserve::Checkpoint();
     if (missingContent.IsAny())

@@ -77,6 +77,7 @@ struct KImport
     std::deque<KNode> nodes;
     std::unordered_map<const chunkvts*, KNyxNode*> nodesOfChunks;
 
+    KNotice missingPictures{kMissingPicturesText};
     KNotice damagedMeshes{"Meshes that name a vertex or a face that they lack"};
     KNotice hiddenMeshes{"Shown: meshes that the file hides"};
     KNotice otherMaps{"Not read: pictures for other than the color, of materials"};

@@ -35,7 +35,10 @@ void SetColors(KNyxSurfacePhong& material, const materialvts& record)
 void SetMap(KNyxTexture& texture, const texturemapvts& map, KImport& import)
 {
     const bool leavesFolder = GetPathInFolder(import.folder, map.name).IsEmpty();
-    texture.SetFileName(leavesFolder ? KString(map.name) : import.files.Find(import.folder, map.name));
+    const KString path = leavesFolder ? KString(map.name) : import.files.Find(import.folder, map.name);
+    if (!KNamedFiles::IsFound(path))
+        import.missingPictures.AddOnce(map.name);
+    texture.SetFileName(path);
     texture.SetRelativeFileName(map.name);
     texture.SetDefaultAlpha(map.percent);
     texture.SetBlendMode(KNyxTexture::eTranslucent);

@@ -331,8 +331,9 @@ bool KNyxReaderVTS::Read(KNyxDocument* document, KNyxStreamOptions*)
     EmitDocumentEvent(*scene, KNyxEventPreImport(scene));
     const bool isRead = ReadScene(*scene);
     const KImport& import = *mImport;
-    for (const KNotice* notice : {&import.damagedMeshes, &import.hiddenMeshes, &import.otherMaps,
-                                  &import.morphTracks, &import.hideTracks, &import.wideTurns})
+    for (const KNotice* notice :
+         {&import.missingPictures, &import.damagedMeshes, &import.hiddenMeshes, &import.otherMaps,
+          &import.morphTracks, &import.hideTracks, &import.wideTurns})
         mMessage += notice->GetLine();
     if (errorpendingvts)
         return Fail(eFileCorrupted,
