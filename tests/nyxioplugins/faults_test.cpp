@@ -299,6 +299,15 @@ TEST_P(Faults, ASaveLeavesTheSceneAsItWas)
         KString mSeen;
     };
     mScene = MakeWholeScene(*mManager, mFolder / ".");
+    // Files of the scene that have other names in the new one
+    std::ofstream(mFolder / "waves") << "all";
+    const KString path = (mFolder / "waves").c_str();
+    auto* cache = mScene->GetSrcObject<KNyxCache>();
+    cache->CacheAbsoluteFileName.Set(path);
+    cache->CacheFileName.Set("../elsewhere/waves");
+    auto* table = mScene->GetSrcObject<KNyxBindingTable>();
+    table->DescAbsoluteURL.Set(nyxURI(path));
+    table->DescRelativeURL.Set(nyxURI("../elsewhere/waves"));
     const KDescription before = Describe(*mScene);
     Watcher watcher;
     for (int i = 0; KNyxObject* member = mScene->GetMember(i); ++i) {
