@@ -47,7 +47,7 @@ struct KPreparedDocument
     /// First, since all others look at the members: what lies in other documents and is used here.
     KTemporaryMembers belongings;
     /// Before the scene connects its materials, which moves them and takes them off unused geometries.
-    std::deque<KKeptPlaces> places;
+    std::deque<KKeptMaterials> materials;
     std::optional<KUnusedGeometries> unusedGeometries;
     /// In version 7. Behind the materials: a proxy takes the place of one that is an asset.
     std::optional<KNyx7AssetContext> assets;
