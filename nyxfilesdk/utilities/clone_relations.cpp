@@ -7,7 +7,7 @@
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/deformers/vertex_cache.h"
-#include "nyxfilesdk/geometry/layers/shown_materials.h"
+#include "nyxfilesdk/geometry/layers/material_indices.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
@@ -98,10 +98,8 @@ void Redirect(KNyxLayerContainer& original, KNyxLayerContainer& clone, const KFi
         if (KNyxLayerElementMaterial* materials = layer.GetMaterials();
             materials && materials->UsesDirectArray()) {
             // Nodes that share the geometry may each have their own materials.
-            if (hasClonedNode && model && CountsAmongNodeMaterials(*model))
+            if (hasClonedNode && model && !model->WasGivenMaterials())
                 materials->GetDirectArray().Clear();
-            else if (hasClonedNode && model && !model->WasGivenMaterials())
-                CopyPlaces(*materials, *model, findClone);
             else
                 ReplaceByClones(materials->GetDirectArray(), findClone);
         }
@@ -120,9 +118,9 @@ void Redirect(KNyxPose& original, KNyxPose& clone, const KFindClone& findClone)
     }
 }
 
-void Complete(const KNyxNode& original, KNyxNode& clone, const KFindClone& findClone)
+void Complete(const KNyxNode& original, KNyxNode& clone, const KFindClone&)
 {
-    CopyPlaces(clone, original, findClone);
+    ForEachMaterialIndices(clone, &KMaterialIndices::Settle);
     // Where attributes stayed behind, the others have moved up.
     const bool hasAll = clone.GetNodeAttributeCount() == original.GetNodeAttributeCount();
     if (clone.GetNodeAttributeCount() > 0)
@@ -197,7 +195,7 @@ void CallAs(KNyxObject& original, KNyxObject& clone, Function function)
 KNyxObject* MakeClone(const KNyxObject& original, KNyxObject* container, KNyxObject::ECloneType type)
 {
     if (const auto* node = KNyxCast<KNyxNode>(&original))
-        PrepareClone(*node);
+        ForEachMaterialIndices(*node, &KMaterialIndices::Follow); // before its materials are listed
     KNyxObject* clone = original.TypedClone(container, type);
     const KNyxDocument* home = original.GetDocument();
     KNyxDocument* document = clone ? clone->GetDocument() : nullptr;

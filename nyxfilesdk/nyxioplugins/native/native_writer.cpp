@@ -156,16 +156,8 @@ bool KNativeWriter::Write(KNyxDocument* document, KNyxStreamOptions* options)
         prepared.belongings.AddBelongings(*document);
         ConnectTexturesOfOthers(*document, scene);
         if (scene) {
-            std::unordered_set<const KNyxLayerContainer*> kept;
-            for (int i = 0; auto* geometry = scene->GetSrcObject<KNyxGeometry>(i); ++i) {
-                if (kept.contains(geometry))
-                    continue;
-                // Some may be in other scenes.
-                for (KNyxLayerContainer* bound : FindBoundGeometries(*geometry)) {
-                    if (kept.insert(bound).second)
-                        prepared.places.emplace_back(*bound);
-                }
-            }
+            for (int i = 0; auto* geometry = scene->GetSrcObject<KNyxGeometry>(i); ++i)
+                prepared.materials.emplace_back(*geometry);
             PreprocessScene(*scene);
         }
         if (mLayout == eVersion7 && !prepared.assets.emplace(mManager).ExportAssetReferences(*document))

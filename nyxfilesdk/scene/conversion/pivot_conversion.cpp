@@ -11,7 +11,6 @@
 #include "nyxfilesdk/animation/takes/take_node.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/geometry/content.h"
-#include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
 #include "nyxfilesdk/messages/log_message.h"
@@ -417,7 +416,6 @@ KNyxGeometry* GetOwnGeometry(KNyxNode& node, KNyxGeometry& geometry)
 {
     if (!geometry.GetDstObject<KNyxNode>(1))
         return &geometry;
-    const KCopyingFor copying(node);
     auto* copy = geometry.TypedClone(geometry.GetDocument(), KNyxObject::eCloneCopy);
     if (!copy)
         return nullptr;

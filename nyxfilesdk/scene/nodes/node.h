@@ -194,7 +194,7 @@ public:
     KNyxSurfaceMaterial* GetMaterial(int index) const;
     /// -1 when none has the name.
     int GetMaterialIndex(const char* name) const;
-    void RemoveAllMaterials();
+    void RemoveAllMaterials(); // begins a new list: the indices of polygons stay as they are
 
     // ---- Targets: the node's x axis points at the first one, its y axis is turned towards the second one.
     // Null takes the target away.

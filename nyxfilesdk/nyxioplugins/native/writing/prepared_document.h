@@ -26,7 +26,7 @@ struct KPreparedDocument
     /// First, since all others look at the members: what lies in other documents and is used here.
     KTemporaryMembers belongings;
     /// Before the scene connects its materials, which moves them.
-    std::deque<KKeptPlaces> places;
+    std::deque<KKeptMaterials> materials;
     /// In version 7. Behind the materials: a proxy takes the place of one that is an asset.
     std::optional<KNyx7AssetContext> assets;
 
