@@ -59,29 +59,10 @@ void MoveTo(KNyxDocument& document, const KString& fileName)
     KNyxDocumentInfo* info = document.GetDocumentInfo();
     if (!info)
         return;
-    const KKeptFilesOfMembers files(document, KKeptFiles::eFileIsAdded);
-    NoteFormerPlaces(*info);
+    const KKeptFiles files(document);
     info->SrcDocumentUrl.Set(nyxURI(KCleanPath(fileName)));
     info->SetWorkingFolder(platform::GetCurrentFolder());
-    files.Correct();
-}
-
-/// Pictures that the new file names but hasn't beside it stay missing, though the scene's own file and those
-/// that were added before may have some of these names.
-void KeepPicturesMissing(KNyxScene& scene, uint64_t firstNewId, const KString& fileName)
-{
-    const KString file = KFullPath(fileName), folder = ExtractDirectoryFromFilePath(file);
-    const std::vector<KString> places = {folder, ChangeFileExtension(file, ".qmd")};
-    for (int i = 0; KNyxTexture* texture = scene.GetTexture(i); ++i) {
-        const KString name = texture->GetUniqueID() < firstNewId ? KString() : texture->GetFileName();
-        KString path;
-        if (name.IsEmpty() || !GetIsRelativePath(name) ||
-            scene.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(name, places, path))
-            continue;
-        path = KFullPath(MakeFullPathNoClean(folder, name));
-        texture->SetFileName(path);
-        texture->SetRelativeFileName(path);
-    }
+    files.Keep();
 }
 
 /// The property in which a reader leaves the folder of the file's media.
@@ -98,6 +79,16 @@ std::vector<KString> ListFolders(const KString& fileName, const KNyxDocument& do
         !mediaFolder.IsEmpty())
         folders.push_back(mediaFolder);
     return folders;
+}
+
+/// What was added names files beside its own, and not those beside the file that the scene came from.
+void KeepNewFiles(KNyxDocument& document, uint64_t firstNewId, const KFolders& ownFolders)
+{
+    const KFolders folders = KNyxXRefManager::GetFolders(&document);
+    for (int i = 0; KNyxObject* member = document.GetMember(i); ++i) {
+        if (member->GetUniqueID() >= firstNewId)
+            KeepFiles(*member, ownFolders, folders);
+    }
 }
 
 /// What a reader is filling.
@@ -471,8 +462,6 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
     *mState = state;
     mFileName = fileName;
     const uint64_t firstNewId = mState->unfinished.firstNewId;
-    if (firstNewId && !fileName.IsEmpty()) // a stream has no place, and its host may know these pictures
-        KeepPicturesMissing(*scene, firstNewId, fileName);
     if (document) {
         const std::vector<KString> folders = ListFolders(fileName, *document);
         TakeMediaFolder(*document, resolver);
@@ -483,6 +472,8 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
             info->SetWorkingFolder(platform::GetCurrentFolder());
         }
         NoteForeignFiles(*document, firstId, folders);
+        if (firstNewId && !fileName.IsEmpty()) // a stream has no place, and its host may know these files
+            KeepNewFiles(*document, firstNewId, folders);
         NoteFile(*document);
         if (firstNewId || isAdded) // the file holds nothing of what was there before
             SetFileStamp(*document, 1);
