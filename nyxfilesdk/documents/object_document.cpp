@@ -91,7 +91,7 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
             SetDocument(document);
         if (document && document == destination && GetClassId().Is(KNyxClassKind::eNode))
             FetchBelongings(*this, *document);
-        KKeptFiles::Settle(*this);
+        ForgetFolders(*this);
         if (document && document == destination)
             NoteJoining(*this);
     }
@@ -106,7 +106,7 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
             // Only its document can bring back what is stored away, and knows where relative names lead.
             if (!ContentIsLoaded())
                 ContentLoad();
-            KKeptFiles::Remember(*this);
+            RememberFolders(*this);
             NoteParting(*this, *document);
             NoteLeaving(*this);
         }

@@ -12,6 +12,7 @@
 #include "nyxfilesdk/io/out_of_memory.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/nyx5_writer.h"
+#include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/platform/file_system.h"
 
@@ -24,8 +25,7 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-/// Gives the document the place of its new file, and remembers the former one. Most relative names stay as
-/// they are, so that a host can put the files beside the new one. Until then they lead to where they did.
+/// Gives the document the place of its new file. What is missing before that is missing afterwards.
 void MoveTo(KNyxDocument& document, KNyxDocumentInfo& info, const KString& fileName)
 {
     const nyxURI place(fileName);
@@ -37,15 +37,14 @@ void MoveTo(KNyxDocument& document, KNyxDocumentInfo& info, const KString& fileN
             return inner && !inner->DocumentEmbeddedUrl.Get().ConvertToFileName().IsEmpty();
         }))
         return;
-    const KKeptFilesOfMembers files(document, KKeptFiles::eDocumentMoves);
-    NoteFormerPlaces(info);
+    const KKeptFiles files(document);
     info.SrcDocumentUrl.Set(place);
     info.DocumentUrl.Set(place);
     info.SetWorkingFolder(workingFolder);
 
     // Who reads the new file does not know where the media of the old one were put.
     const KNewMediaFolder none(document, "");
-    files.Correct();
+    files.Keep(EMove::eDocument);
 }
 
 /// After a failure the document has its former names again, from which its media are found.
@@ -55,14 +54,17 @@ bool WriteAs(const KString& fileName, KNyxWriter& writer, KNyxDocument& document
     if (!info)
         return writer.Write(&document, options);
     const nyxURI formerSource = info->SrcDocumentUrl.Get(), formerUrl = info->DocumentUrl.Get();
-    const std::vector<KString> formerFolders = info->GetFormerFolders();
     const KString workingFolder = info->GetWorkingFolder();
+    // Names count from the former place until then.
+    if (const KString text = BringBackMedia(document, KFullPath(fileName)); !text.IsEmpty()) {
+        writer.GetError().SetLastError(KNyxWriter::eFileNotCreated, text);
+        return false;
+    }
     const auto moveBack = [&] {
         if (!info)
             return;
         info->SrcDocumentUrl.Set(formerSource);
         info->DocumentUrl.Set(formerUrl);
-        info->SetFormerFolders(formerFolders);
         info->SetWorkingFolder(workingFolder);
     };
     try {

@@ -57,29 +57,10 @@ void MoveTo(KNyxDocument& document, const KString& fileName)
     KNyxDocumentInfo* info = document.GetDocumentInfo();
     if (!info)
         return;
-    const KKeptFilesOfMembers files(document, KKeptFiles::eFileIsAdded);
-    NoteFormerPlaces(*info);
+    const KKeptFiles files(document);
     info->SrcDocumentUrl.Set(nyxURI(KCleanPath(fileName)));
     info->SetWorkingFolder(platform::GetCurrentFolder());
-    files.Correct();
-}
-
-/// Pictures that the new file names but hasn't beside it stay missing, though the scene's own file and those
-/// that were added before may have some of these names.
-void KeepPicturesMissing(KNyxScene& scene, uint64_t firstNewId, const KString& fileName)
-{
-    const KString file = KFullPath(fileName), folder = ExtractDirectoryFromFilePath(file);
-    const std::vector<KString> places = {folder, ChangeFileExtension(file, ".qmd")};
-    for (int i = 0; KNyxTexture* texture = scene.GetTexture(i); ++i) {
-        const KString name = texture->GetUniqueID() < firstNewId ? KString() : texture->GetFileName();
-        KString path;
-        if (name.IsEmpty() || !GetIsRelativePath(name) ||
-            scene.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(name, places, path))
-            continue;
-        path = KFullPath(MakeFullPathNoClean(folder, name));
-        texture->SetFileName(path);
-        texture->SetRelativeFileName(path);
-    }
+    files.Keep();
 }
 
 /// The property in which a reader leaves the folder of the file's media.
@@ -96,6 +77,16 @@ std::vector<KString> ListFolders(const KString& fileName, const KNyxDocument& do
         !mediaFolder.IsEmpty())
         folders.push_back(mediaFolder);
     return folders;
+}
+
+/// What was added names files beside its own, and not those beside the file that the scene came from.
+void KeepNewFiles(KNyxDocument& document, uint64_t firstNewId, const KFolders& ownFolders)
+{
+    const KFolders folders = KNyxXRefManager::GetFolders(&document);
+    for (int i = 0; KNyxObject* member = document.GetMember(i); ++i) {
+        if (member->GetUniqueID() >= firstNewId)
+            KeepFiles(*member, ownFolders, folders);
+    }
 }
 
 } // namespace
@@ -439,8 +430,6 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
     const KObjectInUse use(document);
     const uint64_t firstId = KNyxObjectInternal::GetNextUniqueId();
     const bool isRead = reader.Read(document, options);
-    if (joinsNodes && !mFileName.IsEmpty()) // a stream has no place, and its host may know these pictures
-        KeepPicturesMissing(*scene, firstId, mFileName);
     if (document) {
         const std::vector<KString> folders = ListFolders(mFileName, *document);
         TakeMediaFolder(*document, resolver);
@@ -451,6 +440,8 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
             info->SetWorkingFolder(platform::GetCurrentFolder());
         }
         NoteForeignFiles(*document, firstId, folders);
+        if (joinsNodes && !mFileName.IsEmpty()) // a stream has no place, and its host may know these files
+            KeepNewFiles(*document, firstId, folders);
         NoteFile(*document);
         if (isAdded) // the file holds nothing of what was there before
             SetFileStamp(*document, 1);

@@ -156,7 +156,7 @@ void Complete(const KNyxTexture& original, KNyxTexture& clone, const KFindClone&
         return;
     clone.SetFileName(original.GetFileName());
     clone.SetRelativeFileName(original.GetRelativeFileName());
-    KKeptFiles::HandOver(original, clone);
+    KeepFilesOfSource(original, clone);
 }
 
 /// Curves that are cloned with what they animate go on in the layers of their originals, or in those of the

@@ -215,15 +215,6 @@ public:
     std::map<std::pair<const KNyxPropertyPage*, bool>, KClassRecords> mClassRecords;
     /// The files of the pictures that are embedded so far, by what they are called in the records.
     std::unordered_map<KString, KString> mMediaSources;
-    /// What the file holds by now, for the next save: the originals may be gone by then.
-    struct KEmbeddedMedium
-    {
-        KNyxWeakPointer<KNyxObject> user;
-        KString name; // as the user has it
-        KString path;
-        KString storedName; // empty for what only a whole read takes out
-    };
-    std::vector<KEmbeddedMedium> mEmbeddedMedia;
     /// Whether videos leave their media to the section of embedded files, as in texts.
     bool mHoldsMediaOnce = false;
     /// See KNyxStreamOptionsNyxWriter.

@@ -247,15 +247,10 @@ KString ReadVideo(KRecordReader& in)
     }
     in.Get("Filename", name);
     in.Get("RelativeFilename", relativeName);
-    if (ReadMediaContent(in, *in.GetDocument(), name, relativeName, isOriginalFormat, originalName))
+    if (ReadMediaContent(in, name, relativeName, isOriginalFormat, originalName))
         return name;
-    const KString path = name.IsEmpty() ? "" : file.GetFullFilePath(name);
-    if (relativeName.IsEmpty() || FileExist(path))
-        return path;
-    const KString moved = in.FindFile(relativeName);
-    if (!moved.IsEmpty())
-        return moved;
-    return path.IsEmpty() ? KString(file.GetFullFilePath(relativeName)) : path;
+    name = name.IsEmpty() ? relativeName : FindMovedFile(in, name, relativeName);
+    return name.IsEmpty() ? name : KString(file.GetFullFilePath(name));
 }
 
 // Gobos
@@ -330,7 +325,7 @@ void WriteEarlyMedia(KRecordWriter& out)
         out.Put("Type", "Clip");
         const std::optional<KPackedMedia> packed = PackMedia(out, *user, path);
         if (WriteMediaFile(out, packed, path, out.GetFile().GetRelativeFilePath(path)))
-            out.mEmbeddedMedia.push_back({const_cast<KNyxObject*>(user), fileName, path, packed->mName});
+            NoteMediumInFile(scene, out.GetFile(), packed->mName, path);
     }
 }
 
@@ -355,7 +350,6 @@ void ReadEarlyMedia(KRecordReader& in)
         if (const auto found = files.find(texture->GetMediaName()); found != files.end()) {
             texture->SetFileName(found->second);
             texture->SetRelativeFileName(in.GetFile().GetRelativeFilePath(found->second));
-            HandOverMedia(scene, *texture, found->second);
         }
     }
     GiveMediaToCamerasAndLights(scene, files);
@@ -367,7 +361,6 @@ void ReadEarlyMedia(KRecordReader& in)
         auto* texture = KNyxTexture::Create(&scene, ExtractFileName(found->second, false));
         texture->SetFileName(found->second);
         texture->SetRelativeFileName(in.GetFile().GetRelativeFilePath(found->second));
-        HandOverMedia(scene, *texture, found->second);
         camera->BackgroundTexture.ConnectSrcObject(texture);
     }
 }
