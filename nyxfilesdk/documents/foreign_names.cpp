@@ -5,6 +5,7 @@
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/values/uri.h"
 #include "nyxfilesdk/platform/file_system.h"
@@ -236,7 +237,12 @@ void KForeignNamesOfFile::Note(const KString& fileName, const std::vector<KStrin
     mDocument.ForEachHeld<KNyxDocument>([&](const KNyxObject& object) {
         if (object.GetUniqueID() < mFirstId)
             return;
-        for (const KString& key : KForeignNames::List(object)) {
+        std::set<KString> keys = KForeignNames::List(object);
+        for (const KNyxObject* next = object.GetReferenceTo(); next; next = next->GetReferenceTo()) {
+            if (FindMissingOriginal(*next)) // is in no document
+                keys.merge(KForeignNames::List(*next));
+        }
+        for (const KString& key : keys) {
             KNyxDocument* home = object.GetDocument();
             if (!home)
                 return;
@@ -256,12 +262,18 @@ bool MayGoAlong(const KNyxObject& user, const KString& name, const KString& path
 {
     const KString keys[] = {KForeignNames::GetKey(name), KForeignNames::GetKey(path)};
     const KForeignNames* names = nullptr;
-    // What an instance inherits is named by its original.
+    auto findIn = [&](const KNyxDocument* document) {
+        const KForeignNames* all = KForeignNames::Find(document);
+        if (!names && all &&
+            std::ranges::any_of(keys, [&](const KString& key) { return all->mNames.contains(key); }))
+            names = all;
+    };
+    // What an instance inherits is named by its original. A missing one is in no document: the file of its
+    // instances has told its names.
     for (const KNyxObject* holder = &user; holder && !names; holder = holder->GetReferenceTo()) {
-        names = KForeignNames::Find(holder->GetDocument());
-        if (names &&
-            std::ranges::none_of(keys, [&](const KString& key) { return names->mNames.contains(key); }))
-            names = nullptr;
+        findIn(holder->GetDocument());
+        for (int i = 0; FindMissingOriginal(*holder) && i < holder->GetReferencedByCount() && !names; ++i)
+            findIn(holder->GetReferencedBy(i)->GetDocument());
     }
     const KString full = platform::GetRealPath(KFullPath(path));
     // A stranger's link may be called like a picture.

@@ -9,6 +9,7 @@
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
+#include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/shading/texture.h"
@@ -151,7 +152,8 @@ void KKeptFiles::NoteForeignNames(const KNyxObject& object)
 {
     const KNyxXRefManager& xrefs = object.GetNyxSdkManager()->GetXRefManager();
     for (const KNyxObject* holder = &object; holder; holder = GetNextNaming(*holder)) {
-        const KNyxDocument* home = holder->GetDocument();
+        const KNyxDocument* home =
+            FindMissingOriginal(*holder) ? object.GetDocument() : holder->GetDocument();
         if (!KForeignNames::Find(home))
             continue;
         for (const KString& name : KForeignNames::List(*holder)) {

@@ -3,7 +3,6 @@
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/documents/library.h"
-#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/objects/missing_content.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/peripheral.h"
@@ -70,8 +69,6 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
         if (document && document == destination && GetClassId().Is(KNyxClassKind::eNode))
             FetchBelongings(*this, *document);
         KKeptFiles::Settle(*this);
-        if (document && document == destination)
-            NoteJoining(*this);
     }
     if (event.GetType() == eDisconnecting && event.GetSrc() == mRootProperty && event.GetDst().IsRoot() &&
         !mInternal->mIsDying && mInternal->mPlaceInWaiting < 0) {
@@ -82,7 +79,6 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
                 ContentLoad();
             KKeptFiles::Remember(*this);
             NoteParting(*this, *document);
-            NoteLeaving(*this);
         }
     }
     if (event.GetType() == eConnecting || event.GetType() == eDisconnecting)

@@ -12,13 +12,11 @@
 #include "nyxfilesdk/io/io_plugin_registry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/log_message.h"
-#include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/scene.h"
 
 #include <algorithm>
-#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -49,7 +47,7 @@ bool IsBeingRead(const KNyxDocument& document)
 bool IsNew(const KNyxDocument& document)
 {
     for (const KNyxDocument* next = &document; next; next = next->GetDocument()) {
-        if (GetFileStamp(*next) > 0 || IsBeingRead(*next))
+        if (!GetNativeFile(*next).IsEmpty() || IsBeingRead(*next))
             return false;
     }
     return true;
@@ -68,30 +66,6 @@ bool IsOfOtherFile(const KNyxDocument& document, const KString& fileName)
     return FileExist(file) ? GetFileIdentity(file) != GetFileIdentity(fileName) : IsNew(document);
 }
 
-/// Whether the document lacks what it has from another one, as that was just being read, and would find it
-/// now.
-bool WouldFindMore(const KNyxDocument& document)
-{
-    // By the paths of their documents and their names
-    std::unordered_map<KString, std::unordered_map<KString, KString>> missing; // with their identities
-    for (int i = 0; const KNyxObject* member = document.GetMember(i); ++i) {
-        const KNyxObject* original = member->GetReferenceTo();
-        if (const KMissingOriginal* found = original ? FindMissingOriginal(*original) : nullptr)
-            missing[JoinNames(found->place.names)].emplace(found->name, GetIdentity(*original));
-    }
-    const KNyxSdkManager* manager = document.GetNyxSdkManager();
-    for (int i = 0; auto* next = missing.empty() ? nullptr : KNyxGetManagerSrc<KNyxDocument>(manager, i);
-         ++i) {
-        const auto names = missing.find(next->GetPathToRootDocument());
-        for (int j = 0; auto* member = names != missing.end() ? next->GetMember(j) : nullptr; ++j) {
-            const auto found = names->second.find(GetNameInFile(*member));
-            if (found != names->second.end() && IsMeant(*member, found->second))
-                return true;
-        }
-    }
-    return false;
-}
-
 } // namespace
 
 KNyxExternalDocRefListener::KNyxExternalDocRefListener(KNyxSdkManager& manager,
@@ -107,13 +81,10 @@ void KNyxExternalDocRefListener::HandleEvent(const KNyxEventReferencedDocument* 
     const KNyxExternalDocumentInfo& info = event->mDocumentInfo;
     const KString fullName = GetFullName(info), fileName = MakeFilenameAbsolute(info.mFilePathUrl);
     KNyxDocument* document = FindDocument(fullName);
-    auto isWanted = [&](const KNyxDocument& next) { // another project may have one of that name
-        return !IsOfOtherFile(next, fileName) && !(info.mParentFullName.IsEmpty() && WouldFindMore(next));
-    };
-    if (document && !isWanted(*document)) {
+    if (document && IsOfOtherFile(*document, fileName)) { // another project may have one of that name
         document = nullptr;
         for (int i = 0; auto* next = KNyxGetManagerSrc<KNyxDocument>(&mData.mManager, i); ++i) {
-            if (next->GetPathToRootDocument() == fullName && isWanted(*next))
+            if (next->GetPathToRootDocument() == fullName && !IsOfOtherFile(*next, fileName))
                 mData.mNamedDocuments[fullName] = document = next;
         }
     }

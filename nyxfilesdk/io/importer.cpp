@@ -6,7 +6,6 @@
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/documents/kept_files.h"
-#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/fields/field_file.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -440,7 +439,6 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
 
     file.wasRead = true;
     auto* scene = KNyxCast<KNyxScene>(document);
-    const bool isAdded = !scene && document && document->GetMemberCount() > 0; // as to a library
     if (scene && !IsNYX() && HasNodes(*scene)) {
         mState->unfinished = {scene, KNyxObjectInternal::GetNextUniqueId()};
         MoveTo(*scene, mFileName);
@@ -465,9 +463,6 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
             info->SrcDocumentUrl.Set(nyxURI(KCleanPath(mFileName)));
             info->SetWorkingFolder(platform::GetCurrentFolder());
         }
-        NoteFile(*document);
-        if (firstNewId || isAdded) // the file holds nothing of what was there before
-            SetFileStamp(*document, 1);
     }
     reader.GetMessage(mMessage);
     return isRead || FailAs(reader);

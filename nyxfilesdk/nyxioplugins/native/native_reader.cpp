@@ -14,11 +14,9 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/embedding_reader.h"
-#include "nyxfilesdk/nyxioplugins/native/reading/references.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/scene_completion.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
-#include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/settings/global_settings.h"
 
@@ -268,10 +266,7 @@ bool KNativeReader::ReadDocument(KNyxDocument& document, KNyxStreamOptionsNyxRea
     if (&file == mFile.get() && LacksConnections(file, in.GetLayout()))
         in.AddNotice("The file has no connections");
     const KForeignNamesOfFile names(document);
-    const uint64_t firstNewId = KNyxObjectInternal::GetNextUniqueId();
     const bool isRead = ReadContent(in, options);
-    if (isRead)
-        LendToWaiting(document, KFullPath(file.GetFullFilePath(file.GetFilename())), firstNewId);
     GiveGobosToLights(document);
     GivePicturesToInstances(document);
     HandOverMediaFolder(in);

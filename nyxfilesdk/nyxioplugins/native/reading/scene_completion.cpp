@@ -12,6 +12,7 @@
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
+#include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/camera_switcher.h"
@@ -295,8 +296,14 @@ void GiveGobosToLights(KNyxDocument& outermost)
 void GivePicturesToInstances(KNyxDocument& outermost)
 {
     for (const KNyxDocument* document : ListDocuments(outermost)) {
-        for (int i = 0; auto* texture = document->GetSrcObject<KNyxTexture>(i); ++i)
+        for (int i = 0; auto* texture = document->GetSrcObject<KNyxTexture>(i); ++i) {
+            auto* original = KNyxCast<KNyxTexture>(texture->GetReferenceTo());
+            const auto* video = texture->GetSrcObject<KNyxVideo>();
+            // The picture of a missing one may have come with the file.
+            if (original && FindMissingOriginal(*original) && video && !texture->HasOwnPicture())
+                original->SetFileName(video->GetFileName());
             texture->FollowOriginal();
+        }
     }
 }
 

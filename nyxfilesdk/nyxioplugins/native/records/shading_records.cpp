@@ -253,7 +253,8 @@ void LeaveFormerPicture(KNyxTexture& texture)
     const int count = texture.GetSrcObjectCount<KNyxVideo>();
     for (int i = count - 1; i >= 0; --i) {
         KNyxVideo* video = texture.GetSrcObject<KNyxVideo>(i);
-        if (KNyxXRefManager::GetHolder(video->Path) == video || InheritsFromMissing(*video))
+        const KNyxObject* holder = KNyxXRefManager::GetHolder(video->Path);
+        if (holder == video || FindMissingOriginal(*holder))
             texture.DisconnectSrcObject(video);
     }
     if (texture.GetSrcObjectCount<KNyxVideo>() < count)
@@ -400,9 +401,9 @@ void WriteMaterialProperties(KRecordWriter& out, const char* name, KNyxSurfaceMa
     const auto* original = KNyxCast<KNyxSurfaceMaterial>(out.GetOriginal(material));
     const std::vector<KChannel> known = GetChannels(original);
     std::vector<KNyxProperty> added;
-    // Nobody can tell what follows from the values of a missing one.
-    const bool isOriginalMissing = original && InheritsFromMissing(material);
-    for (const KChannel& channel : GetChannels(isOriginalMissing ? nullptr : &material)) {
+    // Nobody can tell what follows from the values of a missing one, and older programs know no originals.
+    const bool hasNone = out.mIsOutside || (original && InheritsFromMissing(material));
+    for (const KChannel& channel : GetChannels(hasNone ? nullptr : &material)) {
         // A property that the host has under such a name stays its own.
         if (std::ranges::find(known, channel) != known.end() || material.FindProperty(channel.name).IsValid())
             continue;
