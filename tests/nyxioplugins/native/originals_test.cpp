@@ -2,6 +2,7 @@
 
 #include "tests/nyxioplugins/native/links_fixture.h"
 
+#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/platform/file_system.h"
@@ -245,7 +246,10 @@ TEST_P(Originals, AreKnownByNamesOfTheirOwnInALibraryThatIsMadeAnew)
         make(100);
         for (int i = 0; i < 4; ++i)
             Place(props, i);
+        const KLooks looks = GetLooks();
         SaveAs(mScene, "scene.nyx");
+        OpenElsewhere();
+        EXPECT_EQ(GetLooks(), looks);
         OpenElsewhere([&] { make(200); });
         EXPECT_EQ(GetLooks(),
                   (KLooks{{"chair", {100, 200}}, {"stool", {101, 201}}, {"lamp", {202}}, {"camera", {203}}}));
@@ -318,6 +322,45 @@ TEST_P(Originals, TakeNoPrivateFilesAlong)
     KNyxScene* other = KNyxScene::Create(mManager, "other");
     other->GetRootNode()->AddChild(mScene->GetRootNode()->GetChild(0));
     save(other, "other.nyx");
+}
+
+/// These hold all that readers might not find, and no originals.
+TEST_P(Originals, AreFollowedByFilesFromBeforeThem)
+{
+    const bool isNew = !IsVersion6();
+    const std::string document = isNew ? "DocumentPath: \"woods\"\n" : "Document: \"woods\" {\n}\n";
+    auto reference = [&](const std::string& name, const char* wood, const char* others) {
+        const std::string object = std::string("Object: \"Material::") + wood + '"';
+        return "Reference: \"" + name + "\", \"External\" {\n" + object + (isNew ? "\n" : " {\n}\n") +
+               document + others + "}\n";
+    };
+    auto material = [&](const std::string& name, const char* values) {
+        const std::string property = isNew ? "P: \"ShininessExponent\", \"double\", \"Number\", \"\","
+                                           : "Property: \"ShininessExponent\", \"double\", \"\",";
+        std::string text = std::string("Material: ") + (isNew ? "4" + name + "," : "") +
+                           "\"Material::" + name + "\", \"Phong\", \"ReferenceTo\", \"" + name +
+                           "\" {\nVersion: 102\n";
+        if (*values)
+            text += (isNew ? "Properties70:  {\n" : "Properties60:  {\n") + property + values +
+                    "\n}\nWithOriginal:  {\nVersion: 102\n}\n";
+        return text + "}\n";
+    };
+    std::ofstream(mFolder / "scene.nyx")
+        << (isNew ? "; NYX 7.0.0 project file\n" : "; NYX 6.1.0 project file\n") << "References:  {\n"
+        << reference("1", "oak", "") << reference("2", "elm", "Identity: \"of elm\"\n")
+        << reference("3", "ash", "Identity: \"of ash\"\nIsNamesake: 1\n") << "}\nObjects:  {\n"
+        << material("1", "") << material("2", "2") << material("3", "3") << "}\nConnections:  {\n}\n";
+    OpenElsewhere();
+    EXPECT_EQ(GetValues(), (std::map<std::string, double>{{"1", 20}, {"2", 2}, {"3", 3}}));
+    OpenElsewhere([&] {
+        auto* woods = KNyxLibrary::Create(mManager, "woods");
+        double shininess = 7;
+        for (const char* wood : {"oak", "elm", "ash", "ash"})
+            AddMaterial(woods, wood, shininess++);
+        SetIdentity(*woods->GetMember(1), "of elm");
+        SetIdentity(*woods->GetMember(3), "of ash");
+    });
+    EXPECT_EQ(GetValues(), (std::map<std::string, double>{{"1", 7}, {"2", 8}, {"3", 10}}));
 }
 
 INSTANTIATE_TEST_SUITE_P(Forms, Originals,

@@ -254,19 +254,18 @@ void WriteOriginals(KRecordWriter& out, std::span<const KOutsideOriginal> origin
     out.PutHeadline("Originals in other documents");
     auto section = out.OpenBlock("Originals");
     out.mIsOutside = true;
-    for (const auto& [name, object] : originals) {
+    for (const auto& [name, original] : originals) {
         KMemoryReserve::Checkpoint();
-        const KObjectKind* kind = out.FindKind(*object);
-        auto block = out.OpenBlock("Original", name, GetRecordName(kind, object->GetRuntimeClassId()),
-                                   GetSubtype(*object, kind));
-        auto& original = const_cast<KNyxObject&>(*object);
+        const KObjectKind* kind = out.FindKind(*original);
+        auto block = out.OpenBlock("Original", name, GetRecordName(kind, original->GetRuntimeClassId()),
+                                   GetSubtype(*original, kind));
         // The instance of a texture or a video has full names, and nothing changes in the original.
-        const bool isPicture = object->Is(KNyxTexture::ClassId) || object->Is(KNyxVideo::ClassId);
-        const KNyxObjectOwner instance(isPicture ? object->Clone(nullptr, KNyxObject::eCloneInstance)
+        const bool isPicture = original->Is(KNyxTexture::ClassId) || original->Is(KNyxVideo::ClassId);
+        const KNyxObjectOwner instance(isPicture ? original->Clone(nullptr, KNyxObject::eCloneInstance)
                                                  : nullptr);
         if (auto* texture = KNyxCast<KNyxTexture>(instance))
             texture->FollowOriginal();
-        KNyxObject& written = instance ? *instance : original;
+        KNyxObject& written = instance ? *instance : *original;
         if (HasMoreThanProperties(kind)) {
             WriteBody(out, written, kind);
             continue;

@@ -57,7 +57,7 @@ bool IsFollowed(const kNyxClassId& classId);
 struct KOutsideOriginal
 {
     KString name;
-    const KNyxObject* object;
+    KNyxObject* object;
 };
 /// Each original once, as it is now: for readers that don't find its document. Without any, there is no
 /// section.

@@ -78,7 +78,7 @@ struct KReferencedDocument
     KNyxDocument* document; // null for one that was missing when the scene was read
     KDocumentPlace place;
     bool isInternal = false;
-    std::vector<const KNyxObject*> originals = {};
+    std::vector<KNyxObject*> originals = {};
 };
 
 KReferencedDocument Locate(KNyxDocument& document, const KNyxDocument& written)
@@ -118,7 +118,7 @@ std::vector<KReferencedDocument> FindOriginals(KRecordWriter& out, const KDocume
     std::unordered_map<const void*, size_t> places;
     std::unordered_set<const KNyxObject*> known;
     for (const KDocumentContent::KMember& member : content.GetMembers()) {
-        const KNyxObject* original = member.object->GetReferenceTo();
+        KNyxObject* original = member.object->GetReferenceTo();
         if (!original || (HasLeftOriginal(*member.object) && !LiesIn(*original, out.GetDocument())) ||
             !known.insert(original).second || !CanBeNamed(*original))
             continue;
@@ -226,7 +226,7 @@ std::vector<KOutsideOriginal> WriteReferences(KRecordWriter& out, const KDocumen
     int number = 0;
     for (const KReferencedDocument& next : referenced) {
         const std::unordered_map<KString, int> nameCounts = CountNames(next);
-        for (const KNyxObject* original : next.originals) {
+        for (KNyxObject* original : next.originals) {
             const KString name = KString("Reference_") + ++number;
             if (!next.isInternal && GetIdentity(*original).IsEmpty() && !FindMissingOriginal(*original))
                 SetIdentity(*original, MakeIdentity());
