@@ -78,10 +78,25 @@ void KeepPicturesMissing(KNyxScene& scene, uint64_t firstNewId, const KString& f
             scene.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(name, places, path))
             continue;
         path = KFullPath(MakeFullPathNoClean(folder, name));
-        KForeignNames::Rename(&scene, name, path);
         texture->SetFileName(path);
         texture->SetRelativeFileName(path);
     }
+}
+
+/// The property in which a reader leaves the folder of the file's media.
+constexpr const char* kMediaFolder = "nyx_qmd";
+
+/// Those of a file that was read, where what it names may lie.
+std::vector<KString> ListFolders(const KString& fileName, const KNyxDocument& document)
+{
+    std::vector<KString> folders;
+    if (!fileName.IsEmpty())
+        folders = {ExtractDirectoryFromFilePath(KFullPath(fileName)),
+                   ChangeFileExtension(KFullPath(fileName), ".qmd")};
+    if (const KString mediaFolder = document.FindProperty(kMediaFolder).Get<KString>();
+        !mediaFolder.IsEmpty())
+        folders.push_back(mediaFolder);
+    return folders;
 }
 
 /// What a reader is filling.
@@ -449,6 +464,7 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
     const KState state = *mState;
     const KString fileName = mFileName;
     const KObjectInUse use(document);
+    const uint64_t firstId = KNyxObjectInternal::GetNextUniqueId();
     const bool isRead = reader.Read(document, options);
     *mState = state;
     mFileName = fileName;
@@ -456,6 +472,7 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
     if (firstNewId && !fileName.IsEmpty()) // a stream has no place, and its host may know these pictures
         KeepPicturesMissing(*scene, firstNewId, fileName);
     if (document) {
+        const std::vector<KString> folders = ListFolders(fileName, *document);
         TakeMediaFolder(*document, resolver);
         if (isRead)
             CompleteDocumentInfo(*document);
@@ -463,15 +480,15 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
             info->SrcDocumentUrl.Set(nyxURI(KCleanPath(mFileName)));
             info->SetWorkingFolder(platform::GetCurrentFolder());
         }
+        NoteForeignFiles(*document, firstId, folders);
     }
     reader.GetMessage(mMessage);
     return isRead || FailAs(reader);
 }
 
-/// Readers leave the folder of the file's media as a property of the document.
 void KNyxImporter::TakeMediaFolder(KNyxDocument& document, IPathResolver* resolver)
 {
-    KNyxProperty folder = document.FindProperty("nyx_qmd");
+    KNyxProperty folder = document.FindProperty(kMediaFolder);
     if (!folder.IsValid())
         return;
     const KString path = folder.Get<KString>();
@@ -507,7 +524,10 @@ bool KNyxImporter::Import(KNyxDocument* document, KNyxStreamOptions* options, KN
         const KImportRun run;
         KNyxReaderNyx reader(*GetNyxSdkManager(), *this, mState->format);
         mState->unfinished = {KNyxCast<KNyxScene>(document)};
+        const uint64_t firstId = KNyxObjectInternal::GetNextUniqueId();
         const bool isRead = reader.Read(document, options, fieldFile);
+        NoteForeignFiles(*document, firstId,
+                         ListFolders(fieldFile->GetFullFilePath(fieldFile->GetFilename()), *document));
         TakeMediaFolder(*document, nullptr);
         reader.GetMessage(mMessage);
         return isRead || Fail(eUnidentifiedError);

@@ -1,5 +1,4 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
-#include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/io/io_events.h"
@@ -336,9 +335,7 @@ bool KNyxReaderVTS::Read(KNyxDocument* document, KNyxStreamOptions*)
 
     const KAtEnd cleanUp{[this] { CleanupRead(); }};
     EmitDocumentEvent(*scene, KNyxEventPreImport(scene));
-    const KForeignNamesOfFile names(*scene);
     const bool isRead = ReadScene(*scene);
-    names.Note(mFile->filename);
     const KImport& import = *mImport;
     for (const KNotice* notice : {&import.damagedMeshes, &import.hiddenMeshes, &import.otherMaps,
                                   &import.morphTracks, &import.hideTracks, &import.wideTurns})

@@ -119,16 +119,20 @@ public:
     bool mNeedsInheritTypeFix = false;
 
     // ---- Hierarchy. A node is never connected below itself: AddChild and plain connections refuse it.
+    // Destroy(true) ends a node with all below it. Destroy() leaves its children in the scene, and in native
+    // files, without a parent.
 
     KNyxNode* GetParent() const;
-    /// Moves the child here from where it was, behind the other children.
+    /// Moves the child here from where it was, behind the other children. The child is not turned or scaled
+    /// for the axes and the unit of its new scene: ConvertScene does that before.
     bool AddChild(KNyxNode* child);
     KNyxNode* RemoveChild(KNyxNode* child);
     /// With recursive, all nodes below this one.
     int GetChildCount(bool recursive = false) const;
     /// Null when the index is out of range.
     KNyxNode* GetChild(int index) const;
-    /// The first one of that name, each node before its children. Case counts.
+    /// The first one of that name, each node before its children. Case counts. Goes through all nodes: who
+    /// looks for many makes a map first.
     KNyxNode* FindChild(const char* name, bool recursive = true, bool initialName = false) const;
 
     // Names of children that a reader has yet to find.

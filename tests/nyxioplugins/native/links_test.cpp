@@ -874,7 +874,7 @@ TEST_P(Links, HaveCopiesWithTheirPicture)
     for (KNyxObject* texture = maps->CloneAsset(oak, mScene);
          const auto type : {KNyxObject::eCloneInstance, KNyxObject::eCloneCopy}) {
         texture = KCloneNyxObject(texture, mScene, KNyxCloneManager::sConnectToClone, 0, type, {}, 255);
-        EXPECT_STREQ(KNyxCast<KNyxTexture>(texture)->GetFileName(), "new.png");
+        EXPECT_EQ(ExtractFileName(KNyxCast<KNyxTexture>(texture)->GetFileName(), true), "new.png");
     }
 }
 

@@ -293,16 +293,14 @@ void GiveGobosToLights(KNyxDocument& outermost)
     }
 }
 
-void GivePicturesToInstances(KNyxDocument& outermost)
+void GivePicturesToMissing(KNyxDocument& outermost)
 {
     for (const KNyxDocument* document : ListDocuments(outermost)) {
-        for (int i = 0; auto* texture = document->GetSrcObject<KNyxTexture>(i); ++i) {
+        for (int i = 0; const auto* texture = document->GetSrcObject<KNyxTexture>(i); ++i) {
             auto* original = KNyxCast<KNyxTexture>(texture->GetReferenceTo());
             const auto* video = texture->GetSrcObject<KNyxVideo>();
-            // The picture of a missing one may have come with the file.
-            if (original && FindMissingOriginal(*original) && video && !texture->HasOwnPicture())
+            if (original && video && FindMissingOriginal(*original) && !texture->HasOwnPicture())
                 original->SetFileName(video->GetFileName());
-            texture->FollowOriginal();
         }
     }
 }

@@ -263,8 +263,6 @@ void WriteOriginals(KRecordWriter& out, std::span<const KOutsideOriginal> origin
         const bool isPicture = original->Is(KNyxTexture::ClassId) || original->Is(KNyxVideo::ClassId);
         const KNyxObjectOwner instance(isPicture ? original->Clone(nullptr, KNyxObject::eCloneInstance)
                                                  : nullptr);
-        if (auto* texture = KNyxCast<KNyxTexture>(instance))
-            texture->FollowOriginal();
         KNyxObject& written = instance ? *instance : *original;
         if (HasMoreThanProperties(kind)) {
             WriteBody(out, written, kind);

@@ -265,23 +265,20 @@ void LeaveFormerPicture(KNyxTexture& texture)
 void FindMovedPicture(KRecordReader& in, const char*, T& texture)
 {
     KNyx& file = in.GetFile();
-    const KString name = texture.GetFileName();
-    KString relativeName = texture.GetRelativeFileName();
-    if (!texture.IsAReferenceTo()) {
-        texture.SetFileName(name.IsEmpty() ? relativeName : FindMovedFile(in, name, relativeName));
-    } else if (file.FieldGetInstanceCount("FileName") > 0 &&
-               file.FieldGetInstanceCount("RelativeFilename") > 0) {
-        texture.FollowVideo(FindMovedFile(in, name, relativeName));
-    } else { // what it inherits counts from the place of its original
-        texture.FollowVideo(name);
-    }
     if (texture.IsAReferenceTo() && file.FieldGetInstanceCount("FileName") == 0 &&
         file.FieldGetInstanceCount("RelativeFilename") == 0) {
         in.AfterConnections([&in, id = in.mHead.id] {
             if (auto* instance = KNyxCast<KNyxTexture>(in.FindObject(id)))
                 LeaveFormerPicture(*instance);
         });
+        return;
     }
+    const KString name = texture.GetFileName();
+    KString relativeName = texture.GetRelativeFileName();
+    if (!texture.IsAReferenceTo())
+        texture.SetFileName(name.IsEmpty() ? relativeName : FindMovedFile(in, name, relativeName));
+    else // which goes on following its original, unless it gets a video with a name
+        texture.FollowVideo(FindMovedFile(in, name, relativeName));
     texture.SetRelativeFileName(relativeName);
 }
 
@@ -594,7 +591,7 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
         name = file.GetFullFilePath(ownName);
     else
         name = isInherited ? inherited : FindMedia(video, ownName);
-    const std::optional<KPackedMedia> media = PackMedia(out, video, ownName, name);
+    const std::optional<KPackedMedia> media = PackMedia(out, video, name);
     const KString nearest =
         isInherited ? name : FindNearestCopy(out, video, video.GetRelativeFileName(), name);
     const bool hasCopy = nearest != name;

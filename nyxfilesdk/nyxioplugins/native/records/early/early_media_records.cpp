@@ -328,7 +328,7 @@ void WriteEarlyMedia(KRecordWriter& out)
     for (const auto& [name, path, user, fileName] : media) {
         auto block = out.OpenBlock("Video", WithPrefix(name));
         out.Put("Type", "Clip");
-        const std::optional<KPackedMedia> packed = PackMedia(out, *user, fileName, path);
+        const std::optional<KPackedMedia> packed = PackMedia(out, *user, path);
         if (WriteMediaFile(out, packed, path, out.GetFile().GetRelativeFilePath(path)))
             out.mEmbeddedMedia.push_back({const_cast<KNyxObject*>(user), fileName, path, packed->mName});
     }
