@@ -5,7 +5,6 @@
 #include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/documents/library.h"
-#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -52,7 +51,7 @@ class KNyxMissingUrlHandlerAsset : public KNyxProcessorXRefCopy::KNyxMissingUrlH
 class KKeptFileNames
 {
 public:
-    explicit KKeptFileNames(KNyxDocument& document) : mInfo(document.GetDocumentInfo()), mFileNotes(document)
+    explicit KKeptFileNames(KNyxDocument& document) : mInfo(document.GetDocumentInfo())
     {
         if (mInfo) {
             mUrl = mInfo->DocumentUrl.Get();
@@ -82,7 +81,6 @@ private:
     nyxURI mUrl;
     nyxURI mSourceUrl;
     KString mWorkingFolder;
-    KKeptFileNotes mFileNotes;
     std::vector<std::pair<KNyxWeakPointer<KNyxVideo>, KString>> mVideos;
 };
 

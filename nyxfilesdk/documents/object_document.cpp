@@ -3,7 +3,6 @@
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/documents/library.h"
-#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/missing_content.h"
 #include "nyxfilesdk/objects/object_internal.h"
@@ -92,8 +91,6 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
         if (document && document == destination && GetClassId().Is(KNyxClassKind::eNode))
             FetchBelongings(*this, *document);
         ForgetFolders(*this);
-        if (document && document == destination)
-            NoteJoining(*this);
     }
     if (event.GetType() == eConnected && event.GetSrc() == mRootProperty && event.GetDst().IsRoot()) {
         if (const auto* document = KNyxCast<KNyxDocument>(event.GetDst().GetNyxObject()))
@@ -108,7 +105,6 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
                 ContentLoad();
             RememberFolders(*this);
             NoteParting(*this, *document);
-            NoteLeaving(*this);
         }
     }
     if (event.GetType() == eConnecting || event.GetType() == eDisconnecting)

@@ -230,13 +230,6 @@ bool KNyxExporter::Write(KNyxDocument* document, KNyxStreamOptions* options)
     }
     const bool isNative = IsNYX();
     const KString nativeFile = document ? GetNativeFile(*document) : KString();
-    if (isNative && document) {
-        if (IsOlderThanFile(*document, KFullPath(mFileName)))
-            return Fail(eFileNotCreated,
-                        "The file has got a newer edition of the library than the one around it. "
-                        "Read it there, or save under another name");
-        NoteEdition(*document);
-    }
     if (!FileCreate())
         return Fail(eFileNotCreated, GetLastErrorString());
     KNyxWriter& writer = *mState->writer;
@@ -252,8 +245,8 @@ bool KNyxExporter::Write(KNyxDocument* document, KNyxStreamOptions* options)
         writer.GetError().SetLastErrorID(KNyxWriter::eInvalidDocumentHandle);
     const KObjectInUse use(document);
     const bool isWritten = document && WriteAs(KCleanPath(mFileName), writer, *document, options);
-    if (isWritten)
-        isNative ? NoteFile(*document) : KeepNativeFile(*document, nativeFile);
+    if (isWritten && !isNative)
+        KeepNativeFile(*document, nativeFile);
     // Every failed write has the same number. The text tells them apart.
     const KString text = writer.GetLastErrorString();
     if (!isWritten)

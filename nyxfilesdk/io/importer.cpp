@@ -6,7 +6,6 @@
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/documents/kept_files.h"
-#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/fields/field_file.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -424,7 +423,6 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
     file.wasRead = true;
     auto* scene = KNyxCast<KNyxScene>(document);
     const bool joinsNodes = scene && !IsNYX() && HasNodes(*scene);
-    const bool isAdded = joinsNodes || (!scene && document && document->GetMemberCount() > 0);
     if (joinsNodes)
         MoveTo(*scene, mFileName);
     const KObjectInUse use(document);
@@ -442,9 +440,6 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
         NoteForeignFiles(*document, firstId, folders);
         if (joinsNodes && !mFileName.IsEmpty()) // a stream has no place, and its host may know these files
             KeepNewFiles(*document, firstId, folders);
-        NoteFile(*document);
-        if (isAdded) // the file holds nothing of what was there before
-            SetFileStamp(*document, 1);
     }
     reader.GetMessage(mMessage);
     return isRead || FailAs(reader);

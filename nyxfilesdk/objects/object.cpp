@@ -3,7 +3,6 @@
 #include "nyxfilesdk/base/edit_stamp.h"
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/documents/kept_files.h"
-#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/message.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
@@ -514,15 +513,7 @@ void KNyxObject::SetObjectFlags(EObjectFlag flag, bool value)
 bool KNyxObject::GetObjectFlags(EObjectFlag flag) const { return mInternal->mFlags & flag; }
 void KNyxObject::SetObjectFlags(unsigned int flags) { mInternal->mFlags = flags; }
 unsigned int KNyxObject::GetObjectFlags() const { return mInternal->mFlags; }
-void KNyxObject::SetName(const char* name)
-{
-    const bool isNew = KString::ViewOf(name) != KString::ViewOf(GetName());
-    if (isNew)
-        NoteLeaving(*this);
-    mInternal->mName.SetCurrentName(name);
-    if (isNew)
-        NoteJoining(*this);
-}
+void KNyxObject::SetName(const char* name) { mInternal->mName.SetCurrentName(name); }
 const char* KNyxObject::GetName() const { return mInternal->mName.GetCurrentName(); }
 void KNyxObject::SetInitialName(const char* name) { mInternal->mName.SetInitialName(name); }
 const char* KNyxObject::GetInitialName() const { return mInternal->mName.GetInitialName(); }

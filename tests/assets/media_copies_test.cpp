@@ -271,6 +271,8 @@ TEST_F(MediaCopies, GoAwayWithLevelsOfTheWrittenLibrary)
         ASSERT_TRUE(exporter->Initialize(Path(file)) && exporter->Export(level));
     }
     fs::remove_all(mFolder / "game/art"); // which the author keeps
+    mManager->Destroy();
+    mManager = KNyxSdkManager::Create();
     for (auto [file, format] : files) {
         KNyxScene* sent = KNyxScene::Create(mManager, "");
         auto* importer = KNyxImporter::Create(mManager, "");

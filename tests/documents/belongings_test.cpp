@@ -522,25 +522,6 @@ TEST_P(Belongings, WhatGeometriesHaveWithoutAConnectionOutlivesItsScene)
     }
 }
 
-TEST_P(Belongings, WhatObjectsWithoutASceneUseOutlivesItsOwn)
-{
-    KNyxScene* old = KNyxScene::Create(mManager, "old");
-    const KNyxWeakPointer<KNyxTexture> cloth = KNyxTexture::Create(old, "cloth");
-    const KNyxWeakPointer<KNyxTexture> unused = KNyxTexture::Create(old, "old cloth");
-    KNyxSurfacePhong* paints[] = {KNyxSurfacePhong::Create(mManager, "paint"),
-                                  KNyxSurfacePhong::Create(mManager, "of nobody")};
-    paints[0]->GetDiffuseColor().ConnectSrcObject(cloth);
-    paints[1]->GetDiffuseColor().ConnectSrcObject(unused);
-    KNyxNode* node = KNyxNode::Create(mManager, "ball");
-    node->AddMaterial(paints[0]);
-    mScene->AddNode(node); // which leaves its belongings where they are
-    mScene->GetRootNode()->AddChild(node);
-    old->Destroy();
-    EXPECT_EQ(unused, nullptr);
-    ASSERT_NE(cloth, nullptr);
-    EXPECT_EQ(cloth->GetDocument(), mScene);
-}
-
 TEST_P(Belongings, AssetsOfAnInnerLibraryStayForTheNodesAroundItAndEndWithThem)
 {
     KNyxLibrary* library = KNyxLibrary::Create(mScene, "library");

@@ -12,11 +12,9 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/embedding_reader.h"
-#include "nyxfilesdk/nyxioplugins/native/reading/references.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/scene_completion.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
-#include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/settings/global_settings.h"
 
@@ -259,11 +257,9 @@ bool KNativeReader::ReadDocument(KNyxDocument& document, KNyxStreamOptionsNyxRea
     KRecordReader in(file, GetLayout(file), *document.GetNyxSdkManager(), &document, mError);
     if (&file == mFile.get() && LacksConnections(file, in.GetLayout()))
         in.AddNotice("The file has no connections");
-    const uint64_t firstNewId = KNyxObjectInternal::GetNextUniqueId();
     const bool isRead = ReadContent(in, options);
-    if (isRead)
-        LendToWaiting(document, KFullPath(file.GetFullFilePath(file.GetFilename())), firstNewId);
     GiveGobosToLights(document);
+    GivePicturesToMissing(document);
     HandOverMediaFolder(in);
     file.ProjectSetXRefManager(formerProjects);
     KNyxImpl::Of(file).mIsOfScene = false;

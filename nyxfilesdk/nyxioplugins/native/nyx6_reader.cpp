@@ -54,7 +54,9 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
     ReadDocumentName(in);
     KReadReferences references;
     references.Read(in, options.GetDocumentInfo());
-    ReadObjects(in, ReadDefinitions(in), references, [&] {
+    const KDefinitions definitions = ReadDefinitions(in);
+    references.ReadMissing(in, definitions.templates);
+    ReadObjects(in, definitions, references, [&] {
         mIn = &in;
         PluginsRead(in.mHead.name, in.mHead.subtype);
         mIn = nullptr;

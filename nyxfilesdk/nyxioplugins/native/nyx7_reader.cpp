@@ -40,7 +40,9 @@ bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
         return false;
     KReadReferences references;
     references.Read(in, in.GetDocument()->GetDocumentInfo());
-    ReadObjects(in, ReadDefinitions(in), references);
+    const KDefinitions definitions = ReadDefinitions(in);
+    references.ReadMissing(in, definitions.templates);
+    ReadObjects(in, definitions, references);
     if (scene)
         ReadSettings(in, *scene);
     ReadConnections(in);

@@ -63,8 +63,9 @@ void WriteSections(KRecordWriter& out, const KReplacedCurves& replaced)
     FindEmbeddedFiles(out, files);
     const KDocumentContent content(document, replaced);
     WriteDocuments(out, content);
-    WriteReferences(out, content);
+    const std::vector<KOutsideOriginal> originals = WriteReferences(out, content);
     WriteDefinitions(out, content);
+    WriteOriginals(out, originals);
     WriteObjects(out, content);
     WritePassword(out);
     WriteConnections(out, content);

@@ -135,8 +135,8 @@ void ConnectTextureVideo(KNyxTexture& texture)
     while (original && !original->HasOwnPicture())
         original = KNyxCast<KNyxTexture>(original->GetReferenceTo());
     if (original != &texture) {
-        if (!original || InheritsFromMissing(texture))
-            return;                     // nobody can tell what its video shows there
+        if (!original || FindMissingOriginal(*original))
+            return;                     // its video is that of the file
         ConnectTextureVideo(*original); // the video of the instance follows
         const auto* shown = original->GetSrcObject<KNyxVideo>();
         const bool hasVideo =

@@ -13,6 +13,7 @@
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
+#include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/images/video.h"
 
@@ -154,8 +155,13 @@ private:
         KNyxObject* object = nullptr;
         KString name;
         for (int index = 0; consumers && in.Get("Consumer", object, name, index);) {
-            if (const KNyxProperty user = KNyxProperty::GetRootOf(object).FindHierarchical(name);
-                user.IsValid())
+            KNyxProperty user = KNyxProperty::GetRootOf(object).FindHierarchical(name);
+            // What an instance has from a missing original, it goes on inheriting.
+            const KNyxObject* holder = user.IsValid() ? KNyxXRefManager::GetHolder(user) : nullptr;
+            if (holder && FindMissingOriginal(*holder))
+                user = KNyxPropertyHandle(holder->GetPropertyHandle().GetPage(),
+                                          user.GetPropertyHandle().GetId());
+            if (user.IsValid())
                 use(user, index);
         }
     }

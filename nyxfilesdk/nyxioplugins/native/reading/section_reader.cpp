@@ -3,7 +3,6 @@
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/document_info.h"
-#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/geometry.h"
@@ -67,8 +66,6 @@ void ReadDocument(KRecordReader& in, long long id, KNyxDocument& document)
         ListProperties(document), formerProperties,
         std::back_inserter(KNyxObjectInternal::Of(document).MakeExtras().mPropertiesOfFile));
     ReadObjectFlags(in, document);
-    if (&document != in.GetDocument())
-        ReadEditions(in, kEditions, document);
     if (KNyxDocumentInfo* info = ReadSceneInfo(in)) {
         // The copy of a document elsewhere has the name that this file was written under. Others have one of
         // their own. Relative ones would count from where the host works now.
@@ -331,7 +328,6 @@ void KInnerDocuments::TakeBackHostsObjects()
 
 bool ReadDocuments(KRecordReader& in, KInnerDocuments& innerDocuments)
 {
-    ReadEditions(in, kEditions, *in.GetDocument());
     auto section = in.OpenBlock("Documents");
     if (!section)
         return true;
@@ -363,7 +359,6 @@ bool ReadDocuments(KRecordReader& in, KInnerDocuments& innerDocuments)
 
 void ReadDocumentName(KRecordReader& in)
 {
-    ReadEditions(in, kEditions, *in.GetDocument());
     KString name;
     if (auto section = in.OpenBlock("Document"))
         in.Get("Name", name);

@@ -1,5 +1,4 @@
 #include "nyxfilesdk/documents/library.h"
-#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
@@ -37,7 +36,6 @@ constexpr KField<KNyxDocument> kDocumentFields[] = {
     {"Version", Constant<100>()},
     {kProperties, Properties()},
     {"SceneInfo", {WriteInfo, ReadInfo}},
-    {kEditions, {WriteEditions, ReadEditions}},
 };
 
 /// A library has no type of its own; it needs a word to come back as what it is.
@@ -150,26 +148,6 @@ constexpr KField<KNyxContainer> kContainerFields[] = {
     {"Version", Constant<100>()}, {kProperties, Properties()}, {"Content", {WriteTemplates, ReadTemplates}}};
 
 } // namespace
-
-void WriteEditions(KRecordWriter& out, const char* name, KNyxDocument& document)
-{
-    const std::vector<KString>& editions = GetEditions(document);
-    if (editions.empty())
-        return;
-    out.GetFile().FieldWriteBegin(name);
-    for (const KString& edition : editions)
-        out.Add(edition);
-    out.GetFile().FieldWriteEnd();
-}
-
-void ReadEditions(KRecordReader& in, const char* name, KNyxDocument& document)
-{
-    std::vector<KString> editions;
-    auto record = in.Open(name);
-    while (record && in.GetFile().FieldReadGetRemain() > 0)
-        editions.push_back(in.Next<KString>());
-    SetEditions(document, std::move(editions));
-}
 
 constinit const KRecordBody kPlainBody = BodyOf<kPlainFields>();
 constinit const KRecordBody kGlobalSettingsBody = BodyOf<kGlobalSettingsFields>();

@@ -115,15 +115,7 @@ const KString* KRecordWriter::FindOriginalName(const KNyxObject& object) const
 
 KNyxObject* KRecordWriter::GetOriginal(const KNyxObject& object) const
 {
-    const KOriginal* original = FindOriginal(object);
-    const bool isThere = original && (original->hasValues || (mWithExpected && original->isExpected));
-    return isThere ? object.GetReferenceTo() : nullptr;
-}
-
-bool KRecordWriter::IsOriginalExpected(const KNyxObject& object) const
-{
-    const KOriginal* original = FindOriginal(object);
-    return original && original->isExpected;
+    return !mIsOutside && FindOriginal(object) ? object.GetReferenceTo() : nullptr;
 }
 
 bool KRecordWriter::HasTemplate(const KNyxObject& object) const

@@ -159,7 +159,8 @@ void LeaveFormerPicture(KNyxTexture& texture)
     const int count = texture.GetSrcObjectCount<KNyxVideo>();
     for (int i = count - 1; i >= 0; --i) {
         KNyxVideo* video = texture.GetSrcObject<KNyxVideo>(i);
-        if (KNyxXRefManager::GetHolder(video->Path) == video || InheritsFromMissing(*video))
+        const KNyxObject* holder = KNyxXRefManager::GetHolder(video->Path);
+        if (holder == video || FindMissingOriginal(*holder))
             texture.DisconnectSrcObject(video);
     }
     if (texture.GetSrcObjectCount<KNyxVideo>() < count)
@@ -302,10 +303,10 @@ void WriteMaterialProperties(KRecordWriter& out, const char*, KNyxSurfaceMateria
 {
     const auto* original = KNyxCast<KNyxSurfaceMaterial>(out.GetOriginal(material));
     const std::vector<KChannel> known = GetChannels(original);
-    // Nobody can tell what follows from the values of a missing one.
-    const bool isOriginalMissing = original && InheritsFromMissing(material);
+    // Nobody can tell what follows from the values of a missing one, and older programs know no originals.
+    const bool hasNone = out.mIsOutside || (original && InheritsFromMissing(material));
     KFileValues values(material);
-    for (const KChannel& channel : GetChannels(isOriginalMissing ? nullptr : &material)) {
+    for (const KChannel& channel : GetChannels(hasNone ? nullptr : &material)) {
         // A property that the host has under such a name stays its own.
         if (std::ranges::find(known, channel) == known.end() && !material.FindProperty(channel.name).IsValid())
             values.Add(channel.name, channel.count == 3 ? DTDouble3 : DTDouble, channel.values);
