@@ -7,7 +7,6 @@
 #include "nyxfilesdk/base/containers/name_places.h"
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/document_info.h"
-#include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/objects/ending_guard.h"
@@ -122,8 +121,6 @@ KNyxObject* KNyxDocument::Clone(KNyxObject* container, ECloneType type) const
 void KNyxDocument::Clear()
 {
     SetDocumentInfo(nullptr);
-    if (KForeignNames* names = KForeignNames::Find(this))
-        *names = {};
     if (const auto& extras = KNyxObjectInternal::Of(*this).mExtras) {
         for (const KString& name : std::exchange(extras->mPropertiesOfFile, {})) {
             if (KNyxProperty property = FindPropertyHierarchical(name); property.IsValid())

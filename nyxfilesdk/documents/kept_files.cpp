@@ -1,7 +1,6 @@
 #include "nyxfilesdk/documents/kept_files.h"
 
 #include "nyxfilesdk/documents/document_info.h"
-#include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
@@ -112,10 +111,8 @@ void KKeptFiles::Note(const KNyxObject& object)
 {
     if (object.GetDocument()) {
         NoteFiles(object);
-        NoteForeignNames(object);
     } else if (const KKeptFiles* files = GetFilesOfSource(object)) {
         mFiles.insert(files->mFiles.begin(), files->mFiles.end());
-        mForeignNames.insert(files->mForeignNames.begin(), files->mForeignNames.end());
     }
 }
 
@@ -146,23 +143,6 @@ void KKeptFiles::NoteFiles(const KNyxObject& object)
     }
 }
 
-/// What may go along with the object here may do so anywhere.
-void KKeptFiles::NoteForeignNames(const KNyxObject& object)
-{
-    const KNyxXRefManager& xrefs = object.GetNyxSdkManager()->GetXRefManager();
-    for (const KNyxObject* holder = &object; holder; holder = GetNextNaming(*holder)) {
-        const KNyxDocument* home = holder->GetDocument();
-        if (!KForeignNames::Find(home))
-            continue;
-        for (const KString& name : KForeignNames::List(*holder)) {
-            KString path;
-            xrefs.GetResolvedUrl(name, home, path);
-            if (!MayGoAlong(*holder, name, path))
-                mForeignNames.insert({name, KForeignNames::GetKey(path)});
-        }
-    }
-}
-
 void KKeptFiles::HandOver(const KNyxObject& source, KNyxObject& copy)
 {
     HandOverMedia(source, copy);
@@ -186,7 +166,7 @@ void KKeptFiles::Remember(KNyxObject& object)
 
 void KKeptFiles::LeaveWith(KNyxObject& object) &&
 {
-    if (!mFiles.empty() || !mForeignNames.empty())
+    if (!mFiles.empty())
         KNyxObjectInternal::Of(object).MakeExtras().mFilesOfSource =
             std::make_shared<const KKeptFiles>(std::move(*this));
 }
@@ -204,13 +184,6 @@ void KKeptFiles::HandOverToInstances(const KNyxObject& original)
     if (const auto* texture = KNyxCast<KNyxTexture>(&original))
         texture->LeavePictureToInstances();
     const KNyxXRefManager& xrefs = original.GetNyxSdkManager()->GetXRefManager();
-    KKeptFiles files;
-    files.NoteForeignNames(original);
-    for (int i = 0; !files.mForeignNames.empty() && i < original.GetReferencedByCount(); ++i) {
-        if (KNyxDocument* document = original.GetReferencedBy(i)->GetDocument())
-            KForeignNames::Make(*document).mNames.insert(files.mForeignNames.begin(),
-                                                         files.mForeignNames.end());
-    }
     for (const KNyxProperty& property : KNyxXRefManager::GetUrlProperties(original)) {
         KString text = property.Get<KString>();
         const bool isChanged = ReplaceNames(text, [&](KString& name) {
@@ -256,13 +229,6 @@ bool KKeptFiles::LeadsElsewhere(const KString& name, const KString& file, const 
 
 std::map<KString, KString> KKeptFiles::Correct(KNyxObject& object) const
 {
-    if (KNyxDocument* document = mForeignNames.empty() ? nullptr : object.GetDocument())
-        KForeignNames::Make(*document).mNames.insert(mForeignNames.begin(), mForeignNames.end());
-    return CorrectNames(object);
-}
-
-std::map<KString, KString> KKeptFiles::CorrectNames(KNyxObject& object) const
-{
     std::map<KString, KString> changes;
     if (mFiles.empty())
         return changes;
@@ -272,10 +238,8 @@ std::map<KString, KString> KKeptFiles::CorrectNames(KNyxObject& object) const
             const auto file = mFiles.find(name);
             const bool leadsElsewhere =
                 file != mFiles.end() && !file->second.IsEmpty() && LeadsElsewhere(name, file->second, object);
-            if (leadsElsewhere) {
-                KForeignNames::Rename(object.GetDocument(), name, file->second);
+            if (leadsElsewhere)
                 name = file->second;
-            }
             return leadsElsewhere;
         });
         if (isChanged)
@@ -287,10 +251,8 @@ std::map<KString, KString> KKeptFiles::CorrectNames(KNyxObject& object) const
     // To ask for each missing picture where its name leads takes long, and a level gets many files.
     if (const auto file = mFiles.find(name);
         file != mFiles.end() && !file->second.IsEmpty() && NeedsRelativeName(*texture) &&
-        (mReason == eFileIsAdded || LeadsElsewhere(name, file->second, object))) {
-        KForeignNames::Rename(object.GetDocument(), name, file->second);
+        (mReason == eFileIsAdded || LeadsElsewhere(name, file->second, object)))
         texture->SetRelativeFileName(file->second);
-    }
     return changes;
 }
 
@@ -352,7 +314,7 @@ void KKeptFilesOfMembers::Correct() const
         return;
     mDocument.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
         if (const auto files = mFiles.find(GetPlace(member)); files != mFiles.end())
-            files->second.CorrectNames(member);
+            files->second.Correct(member);
     });
 }
 

@@ -17,8 +17,7 @@ class KNyxObject;
 
 /// A relative name of a file counts from the place of its document. Whoever takes an object elsewhere notes
 /// its names before and corrects them afterwards, also those of a copy: names that lead to another file by
-/// then become full paths. All others stay relative, so that a project can still be moved as a whole. Names
-/// that came from a stranger's file are noted as such where they arrive.
+/// then become full paths. All others stay relative, so that a project can still be moved as a whole.
 class KKeptFiles
 {
 public:
@@ -52,8 +51,6 @@ private:
     friend class KKeptFilesOfMembers;
 
     void NoteFiles(const KNyxObject& object);
-    void NoteForeignNames(const KNyxObject& object);
-    std::map<KString, KString> CorrectNames(KNyxObject& object) const;
 
     /// Those of the document that was asked for last: its objects come one after the other.
     struct KFolders
@@ -70,7 +67,6 @@ private:
     KFolders mFormerFolders;
     mutable KFolders mFolders;         // when the names are corrected
     std::map<KString, KString> mFiles; // by their relative names
-    std::set<KString> mForeignNames;
 };
 
 /// The same for all that a document holds, when the document itself gets another place.

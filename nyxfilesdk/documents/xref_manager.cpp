@@ -206,6 +206,20 @@ std::vector<KString> KNyxXRefManager::GetFolders(const KNyxDocument* document, E
     return folders;
 }
 
+KString KNyxXRefManager::GetFullUrl(const KString& url, const KNyxDocument* document) const
+{
+    if (url.IsEmpty() || !GetIsRelativePath(url) || url.Find("://") >= 0)
+        return url;
+    const std::vector<KString> folders = GetFolders(document, ePresent);
+    KString path;
+    if (GetResolvedUrl(url, folders, path))
+        return path;
+    // A missing file belongs beside that of the document, and not among the media from inside it.
+    const auto place = std::ranges::find_if(
+        folders, [](const KString& folder) { return !folder.View().ends_with(".qmd/"); });
+    return place == folders.end() || place->IsEmpty() ? url : KFullPath(MakeFullPathNoClean(*place, url));
+}
+
 /// Empty when the URL leads nowhere.
 KString KNyxXRefManager::FindInProjects(const KString& url, EUser user) const
 {

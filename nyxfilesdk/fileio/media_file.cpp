@@ -150,7 +150,7 @@ KMediaFile::KMediaFile(const KString& folder, const KString& name, EOldFile oldF
         return;
     const bool isLinked = oldFile == eLinked || (oldFile == eReplaceUnlessLinked && platform::IsLink(top));
     const bool keepsOld = oldFile == eKeep || isLinked;
-    if (isLinked && !KForeignNames::GetKey(steps.back()).IsEmpty() &&
+    if (isLinked && !IsCalledLikeMedium(steps.back()) &&
         (steps.size() == 1 || steps.front().View() != kFolderBehindLink))
         steps.emplace(steps.begin(), kFolderBehindLink);
     mName = MakeFolders(top, std::span(steps).first(steps.size() - 1));

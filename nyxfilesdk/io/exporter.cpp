@@ -108,7 +108,8 @@ void KNyxExporter::Destruct(bool recursive, bool dependents)
 template <class Work>
 auto KNyxExporter::Run(Work work)
 {
-    const KEndingGuard guard; // a listener may end this exporter
+    const KEndingGuard guard;
+    const KObjectInUse use(this);
     return RunWithMemoryReserve(
         mError, [this] { FileClose(); }, work);
 }
@@ -161,6 +162,8 @@ void KNyxExporter::FileClose() { mState->writer = nullptr; }
 
 bool KNyxExporter::Initialize(const char* fileName)
 {
+    if (RefuseAtWork())
+        return false;
     mFileName.Empty(); // after a failure no export may go to the file of before
     return Run([&] {
         Reset();
@@ -207,7 +210,7 @@ bool KNyxExporter::FileCreate()
 
 bool KNyxExporter::Export(KNyxDocument* document, KNyxStreamOptions* options)
 {
-    return Run([&] { return Write(document, options); });
+    return !RefuseAtWork() && Run([&] { return Write(document, options); });
 }
 
 bool KNyxExporter::Write(KNyxDocument* document, KNyxStreamOptions* options)
@@ -241,18 +244,14 @@ bool KNyxExporter::Write(KNyxDocument* document, KNyxStreamOptions* options)
     }
     PrepareWriter();
 
-    // Whoever hears of the write may use this exporter for another file.
+    // What listeners choose meanwhile is for the next file.
     const std::unique_ptr<KNyxWriter> owner = std::move(mState->writer);
-    const int format = mState->format;
-    const KString fileName = mFileName;
     if (!document)
         writer.GetError().SetLastErrorID(KNyxWriter::eInvalidDocumentHandle);
     const KObjectInUse use(document);
-    const bool isWritten = document && WriteAs(KCleanPath(fileName), writer, *document, options);
+    const bool isWritten = document && WriteAs(KCleanPath(mFileName), writer, *document, options);
     if (isWritten)
         isNative ? NoteFile(*document) : KeepNativeFile(*document, nativeFile);
-    mState->format = format;
-    mFileName = fileName;
     // Every failed write has the same number. The text tells them apart.
     const KString text = writer.GetLastErrorString();
     if (!isWritten)
@@ -295,7 +294,8 @@ bool KNyxExporter::Export(KNyxDocument* document, KNyxStreamOptions* options, KN
 {
     if (!options || !fieldFile)
         return Fail(!options ? eStreamOptionsNotSet : eFileNotCreated);
-    return Run([&] {
+    return !RefuseAtWork() && Run([&] {
+        const KObjectInUse use(document);
         KNyxWriterNyx writer(*GetNyxSdkManager(), this, mState->format);
         const bool isWritten = writer.Write(document, options, fieldFile);
         writer.GetMessage(mMessage);

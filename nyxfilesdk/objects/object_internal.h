@@ -11,7 +11,6 @@ namespace nyxsdk_cm_infra
 {
 
 class KKeptFiles;
-struct KForeignNames;
 struct KMediaInFiles;
 struct KMissingOriginal;
 
@@ -39,7 +38,6 @@ struct KNyxObjectInternal : KSmallBlock
         std::shared_ptr<KMediaInFiles> mMediaInFiles;     // copies share it
         std::shared_ptr<const KMissingOriginal> mMissing; // what the object stands for
         std::vector<const char*> mKeptRecords;            // see KeepRecord
-        std::shared_ptr<KForeignNames> mForeignNames;     // in a document
         std::vector<KString> mPropertiesOfFile;           // which a document has until it is cleared
         KString mNativeFile, mExportedFile;               // see GetNativeFile
         uint64_t mFileStamp = 0;                          // see NoteFile

@@ -1,7 +1,6 @@
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
-#include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/animation/stacks/twin_layers.h"
 #include "nyxfilesdk/animation/takes/known_takes.h"
 #include "nyxfilesdk/documents/kept_files.h"
@@ -135,13 +134,6 @@ void Complete(const KNyxDocument& original, KNyxDocument& clone, const KFindClon
         clone.SetInitialName(original.GetInitialName());
 }
 
-/// The takes of a copied document go on to tell how long its stacks are.
-void Complete(const KNyxAnimStack& original, KNyxAnimStack& clone, const KFindClone& findClone)
-{
-    if (findClone(original.GetDocument()))
-        KTakeStacks::LeaveToTakes(clone, original);
-}
-
 void Complete(const KNyxTrimNurbsSurface&, KNyxTrimNurbsSurface& clone, const KFindClone&)
 {
     clone.RebuildRegions();
@@ -255,7 +247,7 @@ void CompleteClone(KNyxObject& original, KNyxObject& clone, const KFindClone& fi
             return nodeClone ? nodeClone : node;
         });
     });
-    CallAs<KNyxNode, KNyxDocument, KNyxAnimStack, KNyxTrimNurbsSurface, KNyxLayeredTexture, KNyxTexture>(
+    CallAs<KNyxNode, KNyxDocument, KNyxTrimNurbsSurface, KNyxLayeredTexture, KNyxTexture>(
         original, clone, [&](auto& from, auto& to) { Complete(from, to, findClone); });
     CallAs<KNyxAnimCurveNode>(original, clone,
                               [&](auto& from, auto& to) { JoinLayers(from, to, findClone); });

@@ -128,7 +128,7 @@ struct KNyxProcessorXRefCopy::KWalk
         const auto [place, isNew] = sources.try_emplace({KNyxXRefManager::GetHome(property), url});
         const KNyxXRefManager& xrefs = property.GetNyxObject()->GetNyxSdkManager()->GetXRefManager();
         if (KString path; isNew && xrefs.GetResolvedUrl(url, place->first.first, path) &&
-                          MayGoAlong(*property.GetNyxObject(), url, path)) {
+                          MayGoAlong(*property.GetNyxObject(), path)) {
             place->second.path = path;
             named.insert(GetFileId(path));
         }

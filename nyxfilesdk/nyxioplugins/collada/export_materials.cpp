@@ -453,7 +453,6 @@ void KColladaExport::AddTextureToEffect(KMaterial& material, const KPicture& pic
 void KColladaExport::NameMaterials()
 {
     for (KMaterial& material : mMaterials) {
-        KMemoryReserve::Checkpoint();
         if (material.material)
             material.id = TakeId(material.material->GetNameWithoutNameSpacePrefix());
     }

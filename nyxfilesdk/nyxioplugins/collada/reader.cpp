@@ -1,6 +1,5 @@
 #include "nyxfilesdk/nyxioplugins/collada/reader.h"
 
-#include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/fileio/streams/file.h"
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/nyxioplugins/collada/import.h"
@@ -40,14 +39,12 @@ bool KNyxReaderCollada::Read(KNyxDocument* document, KNyxStreamOptions*)
 
     EmitDocumentEvent(*scene, KNyxEventPreImport(scene));
     std::optional<KKeptNames> formerNames(*scene); // those of what the scene holds already
-    const KForeignNamesOfFile names(*scene);
     bool isRead = false, isOwnFile = false;
     {
         KColladaImport import(*scene, mFileName);
         isRead = import.Read();
         isOwnFile = import.IsOwnFile();
     }
-    names.Note(mFileName);
     if (!isRead) {
         constexpr const char* kText = "Unable to parse xml/dae file\n";
         AddNotificationError(kText);

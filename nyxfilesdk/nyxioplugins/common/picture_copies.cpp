@@ -40,7 +40,7 @@ KString KPictureCopies::Add(const KNyxTexture& texture)
     const auto [name, path, isThere] = Find(texture);
     const auto [copy, isNew] = mCopies.try_emplace(path);
     if (isNew)
-        copy->second = Copy(path, isThere && MayGoAlong(texture, name, path));
+        copy->second = Copy(path, isThere && MayGoAlong(texture, path));
     return copy->second;
 }
 
@@ -84,7 +84,7 @@ KString KPictureCopies::Copy(const KString& source, bool isFound)
         return {};
     platform::KFileStatus status;
     // A new ".profile" in the home of a user would be run, and it may begin like a picture.
-    isFound &= !wanted.View().starts_with('.') || KForeignNames::GetKey(wanted).IsEmpty();
+    isFound &= !wanted.View().starts_with('.') || IsCalledLikeMedium(wanted);
 
     KNumbered& numbered = mNumbered[MakeName(wanted, 0).Lower()];
     if (isFound && numbered.next > 0) {

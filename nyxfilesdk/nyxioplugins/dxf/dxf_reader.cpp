@@ -8,7 +8,6 @@
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_colors.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_drawing.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_formats.h"
-#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
@@ -149,7 +148,6 @@ void KBuilder::AddInstances(KNyxNode& parent, const KDxfInsert& insert)
 void KBuilder::AddMesh(KNyxNode& node, const KDxfShape& shape, int highestColor)
 {
     KNyxMesh& mesh = Create<KNyxMesh>(mManager, "");
-    const KObjectInUse use(&mesh);
     node.SetNodeAttribute(&mesh);
     auto points = MakeArray<KNyxVector4>(shape.points.View().size());
     std::ranges::copy(shape.points.View(), points.begin());

@@ -267,17 +267,12 @@ bool KNativeReader::ReadDocument(KNyxDocument& document, KNyxStreamOptionsNyxRea
     KRecordReader in(file, GetLayout(file), *document.GetNyxSdkManager(), &document, mError);
     if (&file == mFile.get() && LacksConnections(file, in.GetLayout()))
         in.AddNotice("The file has no connections");
-    const KForeignNamesOfFile names(document);
     const uint64_t firstNewId = KNyxObjectInternal::GetNextUniqueId();
     const bool isRead = ReadContent(in, options);
     if (isRead)
         LendToWaiting(document, KFullPath(file.GetFullFilePath(file.GetFilename())), firstNewId);
     GiveGobosToLights(document);
-    GivePicturesToInstances(document);
     HandOverMediaFolder(in);
-    const KNyxImpl& state = KNyxImpl::Of(file);
-    names.Note(state.mGivenName, {state.mMediaDirectory == kGetTempPath() ? KString() : state.mMediaDirectory,
-                                  state.mPrivateDirectory});
     file.ProjectSetXRefManager(formerProjects);
     mMessage = in.GetNotices();
     // The file of a take that can't be opened has left its own error.

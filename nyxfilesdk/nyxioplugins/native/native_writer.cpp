@@ -20,7 +20,6 @@
 #include "nyxfilesdk/utilities/images/document_videos.h"
 
 #include <optional>
-#include <unordered_set>
 #include <utility>
 
 namespace nyxsdk_cm_infra
@@ -77,12 +76,8 @@ KString CheckMediaInFiles(KRecordWriter& out)
 void ConnectTexturesOfOthers(KNyxDocument& outermost, const KNyxScene* written)
 {
     for (const KNyxDocument* document : ListDocuments(outermost)) {
-        if (document == written)
-            continue;
-        for (int i = 0; auto* geometry = document->GetSrcObject<KNyxGeometry>(i); ++i) {
-            if (geometry->GetNode())
-                ConnectTextures(*geometry);
-        }
+        if (document != written)
+            ConnectTexturesOfNodes(*document);
     }
 }
 
@@ -138,8 +133,8 @@ KNyxStreamOptions* KNativeWriter::CreateWriteOptions()
 
 bool KNativeWriter::PreprocessScene(KNyxScene& scene)
 {
-    scene.ConnectMaterials();
-    scene.ConnectTextures();
+    ConnectMaterialsOfNodes(scene);
+    ConnectTexturesOfNodes(scene);
     return true;
 }
 
@@ -162,7 +157,6 @@ bool KNativeWriter::Write(KNyxDocument* document, KNyxStreamOptions* options)
         if (scene) {
             for (int i = 0; auto* geometry = scene->GetSrcObject<KNyxGeometry>(i); ++i)
                 prepared.materials.emplace_back(*geometry);
-            prepared.unusedGeometries.emplace(*scene);
             PreprocessScene(*scene);
         }
         if (mLayout == eVersion7 && !prepared.assets.emplace(mManager).ExportAssetReferences(*document))

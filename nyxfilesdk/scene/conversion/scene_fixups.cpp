@@ -250,6 +250,24 @@ void ConnectTextures(KNyxGeometry& geometry)
 
 void KNyxScene::ConnectTextures() { ForEachMember<KNyxGeometry>(nyxsdk_cm_infra::ConnectTextures); }
 
+static void ForEachGeometryOfNodes(const KNyxDocument& document, void (*function)(KNyxGeometry&))
+{
+    for (int i = 0; auto* geometry = document.GetSrcObject<KNyxGeometry>(i); ++i) {
+        if (geometry->GetNode())
+            function(*geometry);
+    }
+}
+
+void ConnectMaterialsOfNodes(const KNyxDocument& document)
+{
+    ForEachGeometryOfNodes(document, ConnectMaterials);
+}
+
+void ConnectTexturesOfNodes(const KNyxDocument& document)
+{
+    ForEachGeometryOfNodes(document, ConnectTextures);
+}
+
 void KNyxScene::ReindexMaterialConnections()
 {
     ForEachMember<KNyxGeometry>([](KNyxGeometry& geometry) {

@@ -158,6 +158,8 @@ KNyxNode* KNyxNodeWalk::Next()
         auto [next, depth] = mWaiting.back();
         mWaiting.pop_back();
         mDepth = depth;
+        if (KEndingGuard::HasEnded(next))
+            continue;
         if (next->GetDstObjectCount<KNyxNode>() <= 1 || mShared.insert(next).second)
             mLast = next;
     }

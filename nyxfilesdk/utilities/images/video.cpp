@@ -134,12 +134,10 @@ bool KNyxVideo::SetRelativeFileName(const char* name)
 /// original, and not from theirs.
 static KString GetNameForUsers(const KNyxVideo& video)
 {
-    const KString name = video.GetFileName();
-    KString path;
-    const bool isElsewhere = GetIsRelativePath(name) &&
-                             KNyxXRefManager::GetHome(video.Path) != video.GetDocument() &&
-                             video.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(video.Path, 0, path);
-    return isElsewhere ? path : name;
+    const KNyxDocument* home = KNyxXRefManager::GetHome(video.Path);
+    return home == video.GetDocument()
+               ? video.GetFileName()
+               : video.GetNyxSdkManager()->GetXRefManager().GetFullUrl(video.GetFileName(), home);
 }
 
 KNyxVideo& KNyxVideo::operator=(const KNyxVideo& other)
@@ -169,8 +167,6 @@ bool KNyxVideo::ConnecNotify(const KNyxConnectEvent& event)
             if (texture->HasOwnPicture()) {
                 texture->FollowVideo(GetNameForUsers(*this));
                 texture->SetRelativeFileName(GetRelativeFileName());
-            } else {
-                texture->FollowOriginal();
             }
             texture->SetMediaName(GetName());
         } else if (auto* light = KNyxCast<KNyxLight>(user.GetNyxObject())) {

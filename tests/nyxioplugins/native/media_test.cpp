@@ -165,6 +165,18 @@ TEST_P(Media, AreExtractedPastLinksAndReachTheirTextures)
     EXPECT_EQ(GetPicture(Import(), "key"), "authorized_keys");
 }
 
+TEST_P(Media, GoIntoTheFileByTheOptionOfAllFormats)
+{
+    AddTexture("wood", "wood.png");
+    for (const bool isOn : {false, true}) {
+        MakePicture("wood.png");
+        KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|IncludeGrp|EmbedTexture", isOn);
+        Export(mScene);
+        fs::remove(mFolder / "wood.png");
+        EXPECT_EQ(GetPicture(Import(), "wood"), isOn ? "wood.png" : "missing");
+    }
+}
+
 TEST_P(Media, FollowTheNameThatATextureIsGiven)
 {
     KNyxTexture* alone = AddTexture("alone", "one.png");
@@ -1369,4 +1381,18 @@ TEST_P(Media, OfAMissingConverterAreSeenAsTiff)
         EXPECT_TRUE(ReadFromTif(mScene->GetTexture("wood")->GetFileName(), picture, false)) << i;
         EXPECT_TRUE(IsVersion6() || Read(mScene->GetVideo(0)->GetFileName()) == "wood.raw");
     }
+}
+
+TEST_P(Media, OfPlacedThingsAreThoseOfTheLibraryAgainAfterAnUndo)
+{
+    Embed(false);
+    KNyxTexture* oak = KNyxTexture::Create(KNyxLibrary::Create(mManager, "maps"), "oak");
+    oak->SetFileName(MakePicture("one.png"));
+    auto* placed = KNyxCast<KNyxTexture>(oak->Clone(mScene, KNyxObject::eCloneInstance));
+    placed->SetFileName(MakePicture("own.png"));
+    Export(mScene); // which gives it a video
+    EXPECT_EQ(Read(placed->GetFileName()), "own.png");
+    placed->SetFileName(oak->GetFileName());
+    oak->SetFileName(MakePicture("two.png"));
+    EXPECT_EQ(Read(placed->GetFileName()), "two.png");
 }

@@ -210,8 +210,8 @@ Settings: {
 
 TEST_P(Nyx5, ShowsTheSameCameraThoughTheirOrderChanges)
 {
-    for (const char* parent : {"z", "a"})
-        AddNode("camera", AddNode(parent), KNyxCamera::Create(mScene, ""));
+    for (const char* name : {"z", "a"}) // each below a node of its name
+        AddNode(name, AddNode(name), KNyxCamera::Create(mScene, ""));
     mScene->GetGlobalCameraSettings().CreateProducerCameras();
     KNyxCameraSwitcher* switcher = mScene->GetGlobalCameraSettings().GetCameraSwitcher();
     switcher->SetDefaultCameraIndex(1);

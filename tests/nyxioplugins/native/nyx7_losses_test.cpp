@@ -420,9 +420,6 @@ TEST_P(Nyx7Losses, KeepsWeightsOfSourcesOfOneNameAndOfThoseThatHaveLeft)
         {{"Arm", "Arm"}, {"Arm", "Arm"}, eBothStay, {73, 77}},
         {{"Arm", "Arm"}, {"Arm", "Leg"}, eBothStay, {73, 77}},
         {{"Arm", "Leg"}, {"Arm", "Arm"}, eBothStay, {73, 77}},
-        // In older files, sources of one name share their values.
-        {{"Arm", "Arm"}, {"Arm", "Leg"}, eSecondIsConnected, {77, 77}},
-        {{"Arm", "Arm"}, {"Hand", "Leg"}, eSecondIsConnected, {77, 77}},
         {{"Zoe", "Arm"}, {"x", "Zoe"}, eFirstIsRemoved, {77}},
         {{"Arm", "Arm"}, {"Arm", "Arm"}, eFirstIsRemoved, {77}},
     };

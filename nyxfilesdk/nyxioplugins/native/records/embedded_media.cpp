@@ -236,8 +236,7 @@ void TellForeign(const KRecordWriter& out, const KString& path)
         "is not known as a medium and lies elsewhere than the file that named it, so it is not embedded");
 }
 
-std::optional<KPackedMedia> PackMedia(KRecordWriter& out, const KNyxObject& user, const KString& name,
-                                      const KString& path)
+std::optional<KPackedMedia> PackMedia(KRecordWriter& out, const KNyxObject& user, const KString& path)
 {
     if (path.IsEmpty() || !out.mOptions.embedsMedia || out.mHoldsMediaOnce)
         return std::nullopt;
@@ -248,7 +247,7 @@ std::optional<KPackedMedia> PackMedia(KRecordWriter& out, const KNyxObject& user
     }
     if (!IsToBeEmbedded(out, path))
         return std::nullopt;
-    if (!MayGoAlong(user, name, path)) {
+    if (!MayGoAlong(user, path)) {
         FileExist(path) ? TellForeign(out, path)
                         : out.GetError().SetLastErrorID(KNyxWriterErrors::eEmbeddedOutOfSpace);
         return std::nullopt;

@@ -72,10 +72,8 @@ bool IsToBeEmbedded(const KRecordWriter& out, const KString& path);
 void TellLeftBehind(const KRecordWriter& out, const KString& path, const char* reason);
 /// For one that a file named that was read (MayGoAlong).
 void TellForeign(const KRecordWriter& out, const KString& path);
-/// Nothing, unless the file is to hold the picture there, which the user calls by the name. One that must
-/// stay behind leaves an error.
-std::optional<KPackedMedia> PackMedia(KRecordWriter& out, const KNyxObject& user, const KString& name,
-                                      const KString& path);
+/// Nothing, unless the file is to hold the user's picture there. One that must stay behind leaves an error.
+std::optional<KPackedMedia> PackMedia(KRecordWriter& out, const KNyxObject& user, const KString& path);
 /// The names count for a picture that is not packed. One that can't be embedded leaves an error.
 /// Returns whether the file holds it now.
 bool WriteMediaFile(KRecordWriter& out, const std::optional<KPackedMedia>& media, KString name,

@@ -57,28 +57,21 @@ constexpr KRecordBody MakeDocumentBody()
 
 /// Both names mean one file, also where the scene's file gets another place than before. The copy of a
 /// project goes on with its own.
-void WriteCacheProperties(KRecordWriter& out, const char* name, KNyxCache& cache)
+void WriteCacheProperties(KRecordWriter& out, const char*, KNyxCache& cache)
 {
     const KString formerPath = cache.CacheAbsoluteFileName.Get(), relativeName = cache.CacheFileName.Get();
     const bool isInherited = KNyxXRefManager::GetHolder(cache.CacheAbsoluteFileName) != &cache;
     const KString path = isInherited ? formerPath : FindNearestCopy(out, cache, relativeName, formerPath);
-    const bool hasCopy = path != formerPath;
     KString newName =
         FileExist(path) ? KString(out.GetFile().GetRelativeFilePath(KFullPath(path))) : relativeName;
-    const bool isOther = newName != KCleanPath(relativeName);
-    const KAtEnd restore{[&] {
-        if (hasCopy)
-            cache.CacheAbsoluteFileName.Set(formerPath);
-        if (isOther)
-            cache.CacheFileName.Set(relativeName);
-    }};
-    if (hasCopy)
-        cache.CacheAbsoluteFileName.Set(path);
-    if (isOther) {
+    KFileValues values(cache);
+    values.Set(cache.CacheAbsoluteFileName, path);
+    if (newName != KCleanPath(relativeName)) {
         newName.ReplaceAll('\\', '/');
-        cache.CacheFileName.Set(newName);
+        values.Set(cache.CacheFileName, newName);
     }
-    KPropertiesHelper::Write(out, name, cache);
+    WriteProperties(out, cache, values);
+    WriteObjectFlags(out, cache);
 }
 
 /// The file of the cache may have moved along with that of the scene.

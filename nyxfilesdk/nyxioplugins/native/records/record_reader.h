@@ -1,6 +1,5 @@
 #pragma once
 
-#include "nyxfilesdk/base/containers/id_map.h"
 #include "nyxfilesdk/base/error_record.h"
 #include "nyxfilesdk/fileio/any_case.h"
 #include "nyxfilesdk/fileio/fields/field_array_reader.h"
@@ -187,9 +186,9 @@ public:
     }
     /// One that no name leads to.
     long long MakeId() { return ++mLastId; }
-    void ExpectObjects(size_t count) { mObjects.Reserve(count); }
+    void ExpectObjects(size_t count) { mObjects.reserve(count); }
     void AddObject(long long id, KNyxObject& object) { mObjects[id] = &object; }
-    void RemoveObject(long long id) { mObjects[id] = nullptr; }
+    void RemoveObject(long long id) { mObjects.erase(id); }
     KNyxObject* FindObject(long long id) const;
 
     /// The file that the name leads to as seen from this one, or another whose name differs in case alone.
@@ -231,7 +230,7 @@ private:
     KError& mError;
     KRecordReader* mOutermost = this;
     int mDepth = 0;
-    KIdMap<KNyxObject> mObjects;
+    std::unordered_map<long long, KNyxObject*> mObjects;
     KNameIds mIds; // by stored names
     long long mLastId = 0;
     std::unordered_map<std::string, const KNyxDataType*, KNameHash, std::equal_to<>> mDataTypes;

@@ -44,7 +44,7 @@ KString KRecordWriter::GetStoredName(const KNyxObject& object) const
 void KRecordWriter::PutContent(const KNyxObject& user, const KString& name, const KString& path)
 {
     mFile.FieldWriteBegin("Content");
-    if (FileExist(path) && !MayGoAlong(user, name, path))
+    if (FileExist(path) && !MayGoAlong(user, path))
         TellForeign(*this, path);
     else if (mFile.FieldWriteEmbeddedFile(path, path))
         mEmbeddedMedia.push_back({&const_cast<KNyxObject&>(user), name, path, {}});

@@ -264,23 +264,20 @@ void LeaveFormerPicture(KNyxTexture& texture)
 void FindMovedPicture(KRecordReader& in, const char*, T& texture)
 {
     KNyx& file = in.GetFile();
-    const KString name = texture.GetFileName();
-    KString relativeName = texture.GetRelativeFileName();
-    if (!texture.IsAReferenceTo()) {
-        texture.SetFileName(name.IsEmpty() ? relativeName : FindMovedFile(in, name, relativeName));
-    } else if (file.FieldGetInstanceCount("FileName") > 0 &&
-               file.FieldGetInstanceCount("RelativeFilename") > 0) {
-        texture.FollowVideo(FindMovedFile(in, name, relativeName));
-    } else { // what it inherits counts from the place of its original
-        texture.FollowVideo(name);
-    }
     if (texture.IsAReferenceTo() && file.FieldGetInstanceCount("FileName") == 0 &&
         file.FieldGetInstanceCount("RelativeFilename") == 0) {
         in.AfterConnections([&in, id = in.mHead.id] {
             if (auto* instance = KNyxCast<KNyxTexture>(in.FindObject(id)))
                 LeaveFormerPicture(*instance);
         });
+        return;
     }
+    const KString name = texture.GetFileName();
+    KString relativeName = texture.GetRelativeFileName();
+    if (!texture.IsAReferenceTo())
+        texture.SetFileName(name.IsEmpty() ? relativeName : FindMovedFile(in, name, relativeName));
+    else // which goes on following its original, unless it gets a video with a name
+        texture.FollowVideo(FindMovedFile(in, name, relativeName));
     texture.SetRelativeFileName(relativeName);
 }
 
@@ -395,29 +392,20 @@ std::vector<KChannel> GetChannels(const KNyxSurfaceMaterial* material)
     return channels;
 }
 
-void WriteMaterialProperties(KRecordWriter& out, const char* name, KNyxSurfaceMaterial& material)
+void WriteMaterialProperties(KRecordWriter& out, const char*, KNyxSurfaceMaterial& material)
 {
     const auto* original = KNyxCast<KNyxSurfaceMaterial>(out.GetOriginal(material));
     const std::vector<KChannel> known = GetChannels(original);
-    std::vector<KNyxProperty> added;
     // Nobody can tell what follows from the values of a missing one.
     const bool isOriginalMissing = original && InheritsFromMissing(material);
+    KFileValues values(material);
     for (const KChannel& channel : GetChannels(isOriginalMissing ? nullptr : &material)) {
         // A property that the host has under such a name stays its own.
-        if (std::ranges::find(known, channel) != known.end() || material.FindProperty(channel.name).IsValid())
-            continue;
-        const bool isColor = channel.count == 3;
-        const KNyxProperty property =
-            KNyxProperty::Create(&material, channel.name, isColor ? DTDouble3 : DTDouble);
-        // Without a word to listeners: the host has changed nothing.
-        KNyxPropertyHandle(property.GetPropertyHandle())
-            .Set(channel.values, isColor ? eVector : eNumber, true);
-        added.push_back(property);
+        if (std::ranges::find(known, channel) == known.end() && !material.FindProperty(channel.name).IsValid())
+            values.Add(channel.name, channel.count == 3 ? DTDouble3 : DTDouble, channel.values);
     }
-    KPropertiesHelper::Write(out, name, material);
-    // Not by their own Destroy, which takes along the channels of these names that older files have.
-    for (const KNyxProperty& property : added)
-        KNyxPropertyHandle(property.GetPropertyHandle()).Destroy();
+    WriteProperties(out, material, values);
+    WriteObjectFlags(out, material);
 }
 
 /// Files of older programs have nothing but the single values.
@@ -593,7 +581,7 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
         name = file.GetFullFilePath(ownName);
     else
         name = isInherited ? inherited : FindMedia(video, ownName);
-    const std::optional<KPackedMedia> media = PackMedia(out, video, ownName, name);
+    const std::optional<KPackedMedia> media = PackMedia(out, video, name);
     const KString nearest =
         isInherited ? name : FindNearestCopy(out, video, video.GetRelativeFileName(), name);
     const bool hasCopy = nearest != name;
@@ -701,74 +689,54 @@ constexpr KShaderFiles kShaderFiles[] = {
     {&KNyxBindingTable::CodeRelativeURL, &KNyxBindingTable::CodeAbsoluteURL},
 };
 
+std::vector<KString> FindFiles(const KNyxProperty& urls)
+{
+    const KNyxXRefManager& xrefs = urls.GetNyxObject()->GetNyxSdkManager()->GetXRefManager();
+    std::vector<KString> files = KNyxXRefManager::GetUrls(urls);
+    for (size_t i = 0; i < files.size(); ++i) {
+        if (KString found; xrefs.GetResolvedUrl(urls, int(i), found))
+            files[i] = found;
+    }
+    return files;
+}
+
 /// Names the files as seen from the written one, unless the relative name is all that leads there. The copy
-/// of a project goes on with its own. The table has its former names again afterwards.
-class KRelativeShaderFiles
+/// of a project goes on with its own.
+void NameShaderFiles(KRecordWriter& out, KFileValues& values, const KNyxProperty& relative,
+                     const KNyxProperty& absolute)
 {
-public:
-    KRelativeShaderFiles(KRecordWriter& out, KNyxBindingTable* table) : mTable(table)
-    {
-        KNyx& sceneFile = out.GetFile();
-        const KString mediaFolder =
-            ChangeFileExtension(sceneFile.GetFullFilePath(sceneFile.GetFilename()), ".qmd");
-        for (size_t i = 0; table && i < std::size(kShaderFiles); ++i) {
-            const KNyxProperty& relative = table->*kShaderFiles[i].relative;
-            const std::vector<KString> named = Find(relative);
-            std::vector<KString> files = Find(table->*kShaderFiles[i].absolute);
-            const bool isAlone = files.empty();
-            if (isAlone)
-                files = named;
-            if (files.empty() || (!named.empty() && named != files && !std::ranges::all_of(files, FileExist)))
-                continue;
-            const std::vector<KString> formerFiles = files;
-            const bool isOwn = KNyxXRefManager::GetHolder(table->*kShaderFiles[i].absolute) == table;
-            for (size_t j = 0; !isAlone && isOwn && j < std::min(files.size(), named.size()); ++j)
-                files[j] = FindNearestCopy(out, *table, KNyxXRefManager::GetUrl(relative, int(j)), files[j]);
-            if (files != formerFiles) {
-                mFormerAbsolute[i] = (table->*kShaderFiles[i].absolute).Get();
-                (table->*kShaderFiles[i].absolute).Set(nyxURI(KNyxXRefManager::JoinUrls(files)));
-            }
-            for (size_t j = 0; j < files.size(); ++j) {
-                const KString name = isAlone ? KNyxXRefManager::GetUrl(relative, int(j)) : KString();
-                if (isAlone && files[j] == GetPathInFolder(mediaFolder, name))
-                    files[j] = name; // readers look there too
-                else if (files[j].Find("://") < 0 && !GetIsRelativePath(files[j]))
-                    files[j] = sceneFile.GetRelativeFilePath(files[j]);
-            }
-            mFormer[i] = (table->*kShaderFiles[i].relative).Get();
-            (table->*kShaderFiles[i].relative).Set(nyxURI(KNyxXRefManager::JoinUrls(files)));
-        }
+    const std::vector<KString> named = FindFiles(relative), known = FindFiles(absolute);
+    const bool isAlone = known.empty();
+    std::vector<KString> files = isAlone ? named : known;
+    if (files.empty() || (!named.empty() && named != files && !std::ranges::all_of(files, FileExist)))
+        return;
+    const KNyxObject& table = *absolute.GetNyxObject();
+    const bool isOwn = KNyxXRefManager::GetHolder(absolute) == &table;
+    for (size_t i = 0; !isAlone && isOwn && i < std::min(files.size(), named.size()); ++i)
+        files[i] = FindNearestCopy(out, table, KNyxXRefManager::GetUrl(relative, int(i)), files[i]);
+    if (!isAlone && files != known)
+        values.Set(absolute, nyxURI(KNyxXRefManager::JoinUrls(files)));
+    KNyx& sceneFile = out.GetFile();
+    const KString mediaFolder =
+        ChangeFileExtension(sceneFile.GetFullFilePath(sceneFile.GetFilename()), ".qmd");
+    for (size_t i = 0; i < files.size(); ++i) {
+        const KString name = isAlone ? KNyxXRefManager::GetUrl(relative, int(i)) : KString();
+        if (isAlone && files[i] == GetPathInFolder(mediaFolder, name))
+            files[i] = name; // readers look there too
+        else if (files[i].Find("://") < 0 && !GetIsRelativePath(files[i]))
+            files[i] = sceneFile.GetRelativeFilePath(files[i]);
     }
-    ~KRelativeShaderFiles()
-    {
-        for (size_t i = 0; i < std::size(kShaderFiles); ++i) {
-            if (mFormer[i])
-                (mTable->*kShaderFiles[i].relative).Set(*mFormer[i]);
-            if (mFormerAbsolute[i])
-                (mTable->*kShaderFiles[i].absolute).Set(*mFormerAbsolute[i]);
-        }
-    }
+    values.Set(relative, nyxURI(KNyxXRefManager::JoinUrls(files)));
+}
 
-private:
-    static std::vector<KString> Find(const KNyxProperty& urls)
-    {
-        const KNyxXRefManager& xrefs = urls.GetNyxObject()->GetNyxSdkManager()->GetXRefManager();
-        std::vector<KString> files = KNyxXRefManager::GetUrls(urls);
-        for (size_t i = 0; i < files.size(); ++i) {
-            if (KString found; xrefs.GetResolvedUrl(urls, int(i), found))
-                files[i] = found;
-        }
-        return files;
-    }
-
-    KNyxBindingTable* mTable;
-    std::optional<nyxURI> mFormer[std::size(kShaderFiles)], mFormerAbsolute[std::size(kShaderFiles)];
-};
-
-void WriteTableProperties(KRecordWriter& out, const char* name, KNyxBindingTableBase& base)
+void WriteTableProperties(KRecordWriter& out, const char*, KNyxBindingTableBase& base)
 {
-    const KRelativeShaderFiles relativeFiles(out, KNyxCast<KNyxBindingTable>(&base));
-    KPropertiesHelper::Write(out, name, base);
+    KFileValues values(base);
+    const auto* table = KNyxCast<KNyxBindingTable>(&base);
+    for (size_t i = 0; table && i < std::size(kShaderFiles); ++i)
+        NameShaderFiles(out, values, table->*kShaderFiles[i].relative, table->*kShaderFiles[i].absolute);
+    WriteProperties(out, base, values);
+    WriteObjectFlags(out, base);
 }
 
 void ReadTableProperties(KRecordReader& in, const char* name, KNyxBindingTableBase& base)
