@@ -21,7 +21,6 @@
 #include "nyxfilesdk/utilities/images/document_videos.h"
 
 #include <optional>
-#include <unordered_set>
 #include <utility>
 
 namespace nyxsdk_cm_infra
