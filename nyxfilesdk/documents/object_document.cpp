@@ -3,7 +3,6 @@
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/documents/library.h"
-#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/missing_content.h"
 #include "nyxfilesdk/objects/object_internal.h"
@@ -91,9 +90,7 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
             SetDocument(document);
         if (document && document == destination && GetClassId().Is(KNyxClassKind::eNode))
             FetchBelongings(*this, *document);
-        KKeptFiles::Settle(*this);
-        if (document && document == destination)
-            NoteJoining(*this);
+        ForgetFolders(*this);
     }
     if (event.GetType() == eConnected && event.GetSrc() == mRootProperty && event.GetDst().IsRoot()) {
         if (const auto* document = KNyxCast<KNyxDocument>(event.GetDst().GetNyxObject()))
@@ -106,9 +103,8 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
             // Only its document can bring back what is stored away, and knows where relative names lead.
             if (!ContentIsLoaded())
                 ContentLoad();
-            KKeptFiles::Remember(*this);
+            RememberFolders(*this);
             NoteParting(*this, *document);
-            NoteLeaving(*this);
         }
     }
     if (event.GetType() == eConnecting || event.GetType() == eDisconnecting)

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/nyxioplugins/collada/common.h"
 #include "nyxfilesdk/nyxioplugins/collada/output.h"
@@ -160,10 +159,8 @@ private:
     template <class Function>
     void ForEachNode(Function function)
     {
-        for (size_t i = 1; i < mNodes.size() && mFile.IsGood(); ++i) {
-            KMemoryReserve::Checkpoint();
+        for (size_t i = 1; i < mNodes.size() && mFile.IsGood(); ++i)
             std::invoke(function, this, mNodes[i]);
-        }
     }
     bool Fail(const auto&... parts) { return mReport.Refuse(mFailure = KColladaReport::Join(parts...)); }
 

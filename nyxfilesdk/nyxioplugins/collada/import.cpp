@@ -266,7 +266,6 @@ bool KColladaImport::ImportLibraries()
     // clang-format on
     for (auto [name, step] : kSteps) {
         for (Element entry : mEntries[name]) {
-            KMemoryReserve::Checkpoint();
             if (!(this->*step)(entry))
                 return false;
         }

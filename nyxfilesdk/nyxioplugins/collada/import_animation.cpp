@@ -355,7 +355,6 @@ bool KColladaImport::ImportAnimations()
 
 void KColladaImport::NoteAnimatedMembers(Element channel)
 {
-    KMemoryReserve::Checkpoint();
     const KTarget target(channel);
     const auto found = target.id.empty() ? mAnimatedNodes.end() : mAnimatedNodes.find(target.id);
     if (found == mAnimatedNodes.end() || !target.sid)
@@ -659,7 +658,6 @@ void KColladaImport::FillCurves(const KChannel& channel, const KSampler& sampler
     const bool hasTangents = !sampler.inTangents.empty() || !sampler.outTangents.empty();
 
     for (auto [column, property, component, offset] : channel.curves) {
-        KMemoryReserve::Checkpoint();
         auto valuePlace = [&, column = column](const KKey& key) {
             return key.place * channel.columnCount + column;
         };

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/collada/writer.h"
 
+#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/nyxioplugins/collada/export.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"

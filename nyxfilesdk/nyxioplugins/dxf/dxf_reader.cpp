@@ -8,7 +8,6 @@
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_colors.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_drawing.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_formats.h"
-#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/settings/global_settings.h"
@@ -150,7 +149,6 @@ void KBuilder::AddInstances(KNyxNode& parent, const KDxfInsert& insert)
 void KBuilder::AddMesh(KNyxNode& node, const KDxfShape& shape, int highestColor)
 {
     KNyxMesh& mesh = Create<KNyxMesh>(mManager, "");
-    const KObjectInUse use(&mesh);
     node.SetNodeAttribute(&mesh);
     auto points = MakeArray<KNyxVector4>(shape.points.View().size());
     std::ranges::copy(shape.points.View(), points.begin());

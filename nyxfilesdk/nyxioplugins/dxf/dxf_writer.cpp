@@ -159,7 +159,6 @@ void KDrawingWriter::WriteLayerTable(KNyxNode& root)
     mOut << "  0\nTABLE\n  2\nLAYER\n";
     WritePair(eFlags, root.GetChildCount(true) + (root.GetGeometry() ? 1 : 0));
     for (KNyxNodeWalk walk(root); KNyxNode* node = walk.Next();) {
-        KMemoryReserve::Checkpoint();
         auto* geometry = KNyxCast<KNyxGeometry>(node->GetNodeAttribute());
         if (!geometry)
             continue;

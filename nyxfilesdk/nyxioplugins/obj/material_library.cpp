@@ -1,6 +1,5 @@
 #include "nyxfilesdk/nyxioplugins/obj/material_library.h"
 
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/nyxioplugins/common/line_reader.h"
 #include "nyxfilesdk/nyxioplugins/obj/obj_text.h"
@@ -88,7 +87,6 @@ bool KObjMaterials::Read(const KString& path)
         const std::string_view keyword = TakeWord(line);
         line = Trimmed(line);
         if (keyword == "newmtl") {
-            KMemoryReserve::Checkpoint();
             const int number = int(mDefinitions.size());
             definition = &mDefinitions.emplace_back();
             definition->folder = folder;
@@ -180,7 +178,6 @@ KNyxSurfaceMaterial* KObjMaterials::GetMaterial(int number)
     KDefinition& definition = mDefinitions[size_t(number)];
     if (definition.material)
         return definition.material;
-    KMemoryReserve::Checkpoint();
     KNyxSurfacePhong* phong =
         definition.illumination > 1 ? KNyxSurfacePhong::Create(&mManager, definition.name) : nullptr;
     KNyxSurfaceLambert* material = phong ? phong : KNyxSurfaceLambert::Create(&mManager, definition.name);

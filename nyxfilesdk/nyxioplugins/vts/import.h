@@ -69,7 +69,7 @@ struct KImport
     KRecord<databasevts> database;
 
     KNyxScene* scene = nullptr;
-    KNyxNode* referenceNode = nullptr;
+    KNyxNode* top = nullptr; // the scene's root, or the reference node below it
     std::vector<KMaterial> materialsOfFile;
     std::unordered_map<KString, KMaterial> materials; // with those that the scene had
     std::unordered_map<const KNyxMesh*, std::vector<KNyxSurfaceMaterial*>> materialsOfMeshes;

@@ -1,4 +1,3 @@
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/nyxioplugins/vts/import.h"
@@ -72,7 +71,6 @@ void vts::ConnectMapsOfUnusedMaterials(const KImport& import)
         const auto [first, second] = entry.maps;
         if (!first || entry.material->GetDstObject<KNyxNode>())
             continue;
-        KMemoryReserve::Checkpoint();
         KNyxTexture* texture = first;
         if (second) {
             KNyxLayeredTexture* layered = KNyxLayeredTexture::Create(import.scene, entry.material->GetName());
@@ -104,7 +102,6 @@ bool KNyxReaderVTS::ImportMaterials()
     };
 
     for (uint32_t i = 0, count = GetMaterialCountvts(import.database); i < count; ++i) {
-        KMemoryReserve::Checkpoint();
         KRecord<materialvts> record;
         GetMaterialByIndexvts(import.database, i, record.Out());
         KNyxSurfacePhong* material =

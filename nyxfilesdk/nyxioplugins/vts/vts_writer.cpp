@@ -189,7 +189,6 @@ std::vector<KNyxNode*> PlanNodes(KExport& state, KNyxNode& root)
     bool hasKeys = false;
     std::vector<KPlace> path(1); // of the nodes above
     for (KNyxNodeWalk walk(root); KNyxNode* node = walk.Next();) {
-        KMemoryReserve::Checkpoint();
         nodes.push_back(node);
         KNodePlan& plan = state.plans[node];
         const KTimeSpan interval = GetOwnInterval(*node);
@@ -560,7 +559,6 @@ void KNyxWriterVTS::ExportNyxNode(KNyxNode* first)
     if (!first || !state.database)
         return;
     for (KNyxNodeWalk walk(*first); KNyxNode* node = state.IsGood() ? walk.Next() : nullptr;) {
-        KMemoryReserve::Checkpoint();
         const KNodePlan plan = state.GetPlan(*node);
         PutObject(*this, state, *node, plan);
         if (plan.hasDummy)
