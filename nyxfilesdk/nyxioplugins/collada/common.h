@@ -73,7 +73,12 @@ public:
     /// True once for each key.
     bool IsFirst(const KString& key) { return mReportedNames.insert(key).second; }
 
-    void AddLine(const KString& text) const { mMessage += text.View().ends_with('\n') ? text : text + "\n"; }
+    /// To the message alone, which has each text once.
+    void AddLine(const KString& text) const
+    {
+        if (mLines.insert(text).second)
+            mMessage += text.View().ends_with('\n') ? text : text + "\n";
+    }
 
     static KString Join(const auto&... parts)
     {
@@ -87,6 +92,7 @@ private:
 
     KNyxSdkManager& mManager;
     KString& mMessage;
+    mutable std::unordered_set<KString> mLines;
     std::unordered_set<KString> mReportedNames;
 };
 

@@ -312,10 +312,16 @@ TEST_F(VtsSaves, BendNoCurveAndCutNoFace)
     Add("door", nullptr, mesh);
     Animate(Node("door")->LclTranslation, "X", 0, 20);
     Node("door")->LclTranslation.GetKFCurve("X")->KeySet(0, 0, 0, eInterpolationCubic, eTangentUser);
-    const double place = GetGlobal("door", 3).GetT()[0];
+    const auto listPlaces = [&] {
+        std::vector<double> places;
+        for (int frame = 0; frame <= 10; ++frame)
+            places.push_back(GetGlobal("door", frame).GetT()[0]);
+        return places;
+    };
+    const std::vector<double> places = listPlaces();
     for (int round = 1; round <= 10; ++round) {
         ASSERT_TRUE(SaveAndRead()) << mError;
-        EXPECT_NEAR(GetGlobal("door", 3).GetT()[0], place, 0.02) << round;
+        EXPECT_THAT(listPlaces(), IsNear(places, 0.02)) << round; // a thousandth of the way
         EXPECT_EQ(Mesh("door")->GetControlPointsCount(), 4) << round;
     }
 }
