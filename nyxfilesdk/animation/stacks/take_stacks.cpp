@@ -249,16 +249,16 @@ int CopyTake(const KNyxTakeNode& take, const std::vector<KNyxProperty>& properti
         const KFCurveNode& plain = baked ? *baked : *channel;
         const std::vector<KFCurve*> poses = FindPoses(plain, property, kPrecisionOfCurves);
         const int keyCount = CountKeys(channel);
-        const bool hasLostKeys = keyCount == 0 && HasLostKeys(channel);
-        if (keyCount == 0 && !hasLostKeys && poses.empty())
+        const bool comesFirst = keyCount > 0 || HasLostKeys(channel);
+        if (!comesFirst && poses.empty())
             continue;
         layer = layer ? layer : FindOrCreateLayer(document, take.GetName());
+        if (!comesFirst && !FindKeys(property, *layer).empty())
+            continue; // a pose alone replaces no keys
         if (keyCount == 0 && poses.empty())
             Replace(property, *layer, replaced);
-        else if (keyCount > 0 || hasLostKeys || FindKeys(property, *layer).empty())
-            count += CopyChannel(plain, poses, property, *layer, start, replaced) == CountKeys(&plain)
-                         ? keyCount
-                         : 0;
+        else if (CopyChannel(plain, poses, property, *layer, start, replaced) == CountKeys(&plain))
+            count += keyCount;
     }
     return count;
 }
@@ -597,7 +597,7 @@ KStackTakes::KStackTakes(KNyxDocument& document, ETakes takes) : KStackTakes(&do
     AddStacks();
     mDocument.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
         if (auto* object = KNyxCast<KNyxTakeNodeContainer>(&member))
-            KeyPoses(*object); // now they hide no keys of a stack
+            KeyPoses(*object); // last, so that none hides the keys of a stack
     });
 }
 

@@ -406,7 +406,8 @@ bool KNyxTakeNodeContainer::PropertyNotify(eNyxPropertyNotify kind, KNyxProperty
         return accepted;
     // Most objects have no channels: their properties are to be set fast.
     const KNyxTakeNode& current = *mTakes[size_t(mCurrentTake)];
-    if ((current.FindKFCurveNode() || mTakes[0]->FindKFCurveNode()) && property->GetFlag(eFlagAnimatable))
+    if ((current.FindKFCurveNode() || mTakes[0]->FindKFCurveNode() || GetReferencedByCount() > 0) &&
+        property->GetFlag(eFlagAnimatable))
         ShowInTake(*property, current.GetName());
     return accepted;
 }

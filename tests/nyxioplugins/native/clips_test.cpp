@@ -3,7 +3,10 @@
 #include "nyxfilesdk/nyxsdk.h"
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
 
+#include <gmock/gmock.h>
+
 #include <functional>
+#include <random>
 
 namespace
 {
@@ -59,6 +62,60 @@ protected:
 
 INSTANTIATE_TEST_SUITE_P(Once, Clips, testing::Values(kBinary7));
 
+TEST_P(Clips, AreInFilesAsTheOpenSceneShowsThem)
+{
+    constexpr const char *kNodes[] = {"ball", "box"}, *kClips[] = {"walk", "run", ""},
+                         *kAxes[] = {"X", "Y", "Z"};
+    auto describe = [&](KNyxScene& scene) {
+        const KString current = scene.GetCurrentTakeName();
+        std::vector<double> values;
+        for (const char* clip : {"walk", "run"}) {
+            scene.SetCurrentTake(clip);
+            for (const char* name : kNodes) {
+                for (KTime time; time < kSecond * 2; time += kSecond / 2) {
+                    KNyxNode* node = scene.FindNodeByName(name);
+                    for (const KNyxVector4& v :
+                         {node->GetLocalTFromCurrentTake(time), node->GetLocalRFromCurrentTake(time)})
+                        values.insert(values.end(), {v[0], v[1], v[2]});
+                }
+            }
+        }
+        scene.SetCurrentTake(current);
+        return values;
+    };
+    for (unsigned seed = 0; seed < 10; ++seed) {
+        std::mt19937 random(seed);
+        mScene = KNyxScene::Create(mManager, "");
+        for (const char* name : kNodes)
+            AddNode(name);
+        for (int step = 0; step < 50; ++step) {
+            KNyxNode* node = mScene->FindNodeByName(kNodes[random() % 2]);
+            KVectorProperty& property = random() % 2 ? node->LclTranslation : node->LclRotation;
+            const char *clip = kClips[random() % 2], *axis = kAxes[random() % 3];
+            const int action = int(random() % 8), value = int(random() % 9);
+            if (action == 0) {
+                mScene->SetCurrentTake(kClips[random() % 3]);
+            } else if (action < 3) {
+                property.Set(KVector(value, 1, value * 2));
+            } else if (action == 3) {
+                property.GetKFCurveNode(true, clip);
+            } else if (action < 6) {
+                property.GetKFCurveNode(true, clip);
+                KFCurve& curve = *property.GetKFCurve(axis, clip);
+                curve.KeySetValue(curve.KeyAdd(kSecond * int(random() % 2)), float(value));
+            } else if (KFCurve* curve = property.GetKFCurve(axis, clip); curve && action == 6) {
+                curve->KeyClear();
+            } else if (action == 7) {
+                KNyxScene* scene = SaveAndOpen(random() % 2 ? kBinary6 : kBinary7);
+                ASSERT_THAT(describe(*scene),
+                            testing::Pointwise(testing::DoubleNear(1e-4), describe(*mScene)))
+                    << "seed " << seed << ", step " << step;
+                mScene = random() % 2 ? scene : mScene;
+            }
+        }
+    }
+}
+
 TEST_P(Clips, KeepRemovedKeysAway)
 {
     const std::function<void(KFCurve&)> waysToRemove[] = {
@@ -105,6 +162,10 @@ TEST_P(Clips, KeepRemovedKeysAway)
                 ASSERT_EQ(curve.KeyGetCount(), 0);
                 if (isSet)
                     ball->LclTranslation.Set({3, 0, 0});
+                if (way == 0) // copies know it too
+                    mScene = KNyxCast<KNyxScene>(KCloneNyxObject(mScene, nullptr,
+                                                                 KNyxCloneManager::sConnectToClone, 0,
+                                                                 KNyxObject::eCloneCopy, {}, 255));
                 mPath = mFolder / "edited.nyx";
                 for (int format : {kBinary7, kBinary6}) {
                     KNyxScene* scene = SaveAndOpen(format);
@@ -266,6 +327,12 @@ TEST_P(Clips, ShowInstancesAsTheirOriginalIs)
             instance->LclTranslation.GetKFCurveNode(true, clip);
             AddKeys(*instance->LclRotation.GetKFCurveNode(true, clip)->Get(0)->FCurveGet(), {0, 90});
         }
+    }
+    original->CreateTakeNode("walk"); // which needs no channel
+    mScene->SetCurrentTake("walk");
+    for (double x : {7, 0}) {
+        original->LclTranslation.Set({x, 0, 0});
+        EXPECT_EQ(GetX(*mScene, "follower", "walk"), x);
     }
     for (int format : {kBinary6, kBinary7}) {
         mScene = SaveAndOpen(format);
