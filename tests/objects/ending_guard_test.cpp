@@ -3,7 +3,7 @@
 #include "tests/temporary_folder.h"
 
 // Classes of a host whose objects end when nobody uses them any more.
-#define LENT_CLASS(Class, Base)                                                                              \
+#define LENT_CLASS(Class, Base, isUnused)                                                                    \
     class Class : public Base                                                                                \
     {                                                                                                        \
         NYX_OBJECT_CLASS(Class, Base)                                                                        \
@@ -11,15 +11,15 @@
         bool ConnecNotify(const KNyxConnectEvent& event) override                                            \
         {                                                                                                    \
             const bool isAgreed = Base::ConnecNotify(event);                                                 \
-            if (event.GetType() == eDisconnected && GetDstObjectCount() == 0)                                \
+            if (event.GetType() == eDisconnected && isUnused)                                                \
                 Destroy();                                                                                   \
             return isAgreed;                                                                                 \
         }                                                                                                    \
     };                                                                                                       \
     NYX_REGISTER_CLASS(Class)
 
-LENT_CLASS(LentPicture, KNyxTexture)
-LENT_CLASS(LentMesh, KNyxMesh)
+LENT_CLASS(LentPicture, KNyxTexture, GetDstObjectCount() == 0)
+LENT_CLASS(LentMesh, KNyxMesh, !GetNode())
 
 namespace
 {
@@ -80,10 +80,13 @@ TEST_F(EndingGuard, LetsHostsObjectsEndWithTheirLastUser)
     mManager->RegisterNyxClass<LentPicture>("LentPicture", KNyxTexture::ClassId);
     mManager->RegisterNyxClass<LentMesh>("LentMesh", KNyxMesh::ClassId);
     KNyxNode* node = Add("node");
-    node->ConnectSrcObject(LentPicture::Create(mScene, "picture"));
+    auto* material = KNyxSurfacePhong::Create(mScene, "material");
+    material->GetDiffuseColor().ConnectSrcObject(LentPicture::Create(mScene, "picture"));
+    node->AddMaterial(material);
     auto* other = KNyxScene::Create(mManager, "");
     EXPECT_TRUE(other->GetRootNode()->AddChild(node));
-    EXPECT_EQ(node->GetScene(), other);
+    EXPECT_TRUE(node->GetScene() == other && node->GetMaterial(0) == material);
+    EXPECT_EQ(material->GetDiffuseColor().GetSrcObjectCount(), 0);
 
     KNyxMesh* mesh = LentMesh::Create(other, "mesh");
     mesh->InitControlPoints(4);
@@ -116,4 +119,20 @@ TEST_F(EndingGuard, LetsHostsCloseWhatAWriterWithoutAnExporterIsAt)
         EXPECT_TRUE(importer->Initialize(path) && importer->Import(read));
         EXPECT_TRUE(read->FindNodeByName("door"));
     }
+}
+
+TEST_F(EndingGuard, LetsHostsRemoveTheirHelpersBeforeAnExport)
+{
+    const KTemporaryFolder folder;
+    Add("door");
+    KNyxNode* helper = Add("helper");
+    mHost.mWork = [&] { helper->Destroy(); };
+    mHost.Bind(*mScene, &Host::On<KNyxEventPreExport>);
+    KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
+    KNyxImporter* importer = KNyxImporter::Create(mManager, "");
+    const KString path = (folder / "scene.nyx").c_str();
+    ASSERT_TRUE(exporter->Initialize(path) && exporter->Export(mScene));
+    auto* read = KNyxScene::Create(mManager, "");
+    ASSERT_TRUE(importer->Initialize(path) && importer->Import(read));
+    EXPECT_EQ(read->GetRootNode()->GetChildCount(), 1);
 }
