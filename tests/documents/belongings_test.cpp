@@ -384,6 +384,26 @@ TEST_P(Belongings, MotionPlaysToItsEndInAShorterTake)
     EXPECT_EQ(mScene->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan(), KTimeSpan(1, 9));
 }
 
+TEST_P(Belongings, MotionOfWhichNothingIsToldIsAsLongAsItsKeys)
+{
+    KNyxNode* node = KNyxNode::Create(mScene, "ball");
+    node->LclTranslation.GetKFCurveNode(true, "walk")->Get(0)->FCurveGet()->KeyInsert(0);
+    KNyxTakeInfo info;
+    info.mName = "walk";
+    info.mLocalTimeSpan = {0, 2};
+    EXPECT_TRUE(mScene->SetTakeInfo(info));
+    for (const KTime stop : {9, 5}) { // the second scene has trimmed its clip, by the stack
+        KNyxScene* scene = KNyxScene::Create(mManager, "");
+        node = KNyxNode::Create(scene, "ball");
+        node->LclTranslation.GetKFCurveNode(true, "walk")->Get(0)->FCurveGet()->KeyInsert(9);
+        if (stop == 5)
+            KNyxAnimStack::Create(scene, "walk")->SetLocalTimeSpan({0, stop});
+        mScene->GetTakeInfo("walk")->mLocalTimeSpan = {0, 2};
+        mScene->GetRootNode()->AddChild(node);
+        EXPECT_EQ(mScene->GetTakeInfo("walk")->mLocalTimeSpan, KTimeSpan(0, stop));
+    }
+}
+
 TEST_P(Belongings, MotionPlaysToItsEndWhereTakesMeetStacks)
 {
     auto makeScene = [&](bool hasTakes, KTime stop) {

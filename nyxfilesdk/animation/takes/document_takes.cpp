@@ -57,7 +57,8 @@ void BringTakeInfos(const KNyxTakeNodeContainer& object, const KNyxDocument& for
         KTime start = KTIME_PLUS_INFINITY, stop = KTIME_MINUS_INFINITY;
         if (!object.GetTakeNode(i)->GetAnimationInterval(start, stop))
             continue;
-        KNyxTakeInfo joining = known ? *known : KNyxTakeInfo();
+        const auto* stack = KNyxCast<KNyxAnimStack>(former.FindSrcObject(KNyxAnimStack::ClassId, name));
+        KNyxTakeInfo joining = stack ? DescribeStack(*stack, former) : known ? *known : KNyxTakeInfo();
         joining.mName = name;
         for (KTimeSpan* span : {&joining.mLocalTimeSpan, &joining.mReferenceTimeSpan})
             *span = *span == KTimeSpan() ? KTimeSpan(start, stop) : *span;
