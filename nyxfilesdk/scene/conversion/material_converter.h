@@ -43,8 +43,8 @@ NYXSDK_API void ConnectTextures(KNyxGeometry& geometry);
 NYXSDK_API void BuildTextureLayersDirectArray(KNyxGeometry& geometry);
 
 /// For writers: they leave geometries without a node as they are, which the host may put back.
-void ConnectMaterialsOfNodes(const KNyxDocument& document);
-void ConnectTexturesOfNodes(const KNyxDocument& document);
+NYXSDK_API void ConnectMaterialsOfNodes(const KNyxDocument& document);
+NYXSDK_API void ConnectTexturesOfNodes(const KNyxDocument& document);
 
 /// For readers that add to a scene: ConnectTexturesToMaterials for the objects that were made from that id
 /// on.
