@@ -37,6 +37,12 @@ KString GetFullName(const KNyxExternalDocumentInfo& info)
                                           : info.mParentFullName + "::" + info.mDocumentName;
 }
 
+/// A file may list thousands, so most are told apart by their names alone.
+bool HasPath(const KNyxDocument& document, const KString& fullName)
+{
+    return fullName.View().ends_with(document.GetName()) && document.GetPathToRootDocument() == fullName;
+}
+
 /// Only what is whole can be referred to. LoadDocument tells when that is a file that is being read.
 bool IsMeant(const KNyxDocument& document, const KString& fileName)
 {
@@ -62,7 +68,7 @@ void KNyxExternalDocRefListener::HandleEvent(const KNyxEventReferencedDocument* 
     bool isThere = document && IsMeant(*document, fileName);
     for (int i = 0; document && !isThere && i < KNyxGetManagerSrcCount<KNyxDocument>(&mData.mManager); ++i) {
         const KNyxDocument& next = *KNyxGetManagerSrc<KNyxDocument>(&mData.mManager, i);
-        isThere = next.GetPathToRootDocument() == fullName && IsMeant(next, fileName);
+        isThere = HasPath(next, fullName) && IsMeant(next, fileName);
     }
     if (isThere) {
         // Nothing is to be loaded.
@@ -120,8 +126,8 @@ void KNyxExternalDocRefListener::TryConnectingDanglingLibraries()
 {
     // Each document that comes may be the parent of others, and may bring more of them.
     std::set<KNyxExternalDocumentInfo>& waiting = mData.mDanglingLibraries;
-    for (bool isProgress = !waiting.empty(); isProgress;) {
-        std::unordered_set<KString> parents;
+    while (!waiting.empty()) {
+        std::unordered_set<KString> parents; // that have come or got their names since the last time
         const uint64_t first = mData.mFirstNewDocument;
         for (int i = 0; auto* document = KNyxGetManagerSrc<KNyxDocument>(&mData.mManager, i); ++i) {
             if (document->GetUniqueID() < first)
@@ -130,14 +136,15 @@ void KNyxExternalDocRefListener::TryConnectingDanglingLibraries()
             mData.mFirstNewDocument =
                 std::max<uint64_t>(mData.mFirstNewDocument, document->GetUniqueID() + 1);
         }
+        if (parents.empty())
+            return;
         std::vector<KNyxExternalDocumentInfo> ready;
         std::ranges::copy_if(waiting, std::back_inserter(ready), [&](const KNyxExternalDocumentInfo& info) {
             return parents.contains(info.mParentFullName);
         });
-        isProgress = false;
         for (const KNyxExternalDocumentInfo& info : ready) {
             if (waiting.contains(info) && ConnectToParentLibrary(info))
-                isProgress |= waiting.erase(info) > 0;
+                waiting.erase(info);
         }
     }
 }
@@ -156,7 +163,7 @@ KNyxDocument* KNyxExternalDocRefListener::FindDocument(const KString& fullName)
     KNyxDocument* found = nullptr;
     auto file = mData.mLoadedFiles.end();
     for (int i = 0; auto* document = KNyxGetManagerSrc<KNyxDocument>(&mData.mManager, i); ++i) {
-        if (document->GetPathToRootDocument() != fullName)
+        if (!HasPath(*document, fullName))
             continue;
         const auto loaded = mData.mLoadedFiles.find(GetFileName(*document));
         if (!found || loaded != mData.mLoadedFiles.end()) {
