@@ -30,6 +30,12 @@ file(READ ${EXAMPLES}/../README.md readme)
 string(REGEX MATCH "```cpp\n([^`]*)```.*```cpp\n([^`]*)```" blocks "${readme}")
 file(WRITE ${files}/house.cpp "${CMAKE_MATCH_1}")
 file(WRITE ${files}/meshes.cpp "${CMAKE_MATCH_2}")
+# The pieces of the tour are one program.
+file(READ ${EXAMPLES}/../docs/tour.md page)
+while(page MATCHES "```cpp\n([^`]*)```(.*)")
+    file(APPEND ${files}/tour.cpp "${CMAKE_MATCH_1}")
+    set(page "${CMAKE_MATCH_2}")
+endwhile()
 file(GLOB_RECURSE pc ${stage}/prefix/*/nyxsdk.pc)
 execute_process(COMMAND pkg-config --cflags --libs ${pc} OUTPUT_VARIABLE flags
     OUTPUT_STRIP_TRAILING_WHITESPACE COMMAND_ERROR_IS_FATAL ANY)
@@ -38,8 +44,8 @@ get_filename_component(libraries ${pc}/../.. ABSOLUTE)
 # What the headers declare can be linked.
 expect(0 "^$" ${CMAKE_CURRENT_LIST_DIR}/hidden_functions.sh ${BUILD}/CMakeFiles/nyxsdk_objects.dir
     ${libraries}/libnyxsdk-4_0.so ${stage}/prefix)
-foreach(program house meshes)
-    run(c++ -std=c++20 ${program}.cpp ${flags} -Wl,-rpath,${libraries} -o ${program})
+foreach(program house meshes tour)
+    run(c++ -std=c++20 -Wall -Wextra -Werror ${program}.cpp ${flags} -Wl,-rpath,${libraries} -o ${program})
 endforeach()
 run(./house)
 expect(0 "^Read house.nyx: NYX 7.0 binary, a KNyxScene of [0-9]+ objects\nWrote " ${convert} house.nyx copy.nyx)
@@ -61,6 +67,10 @@ run(${CMAKE_COMMAND} --build ${stage}/parent/build --target CMakeFiles/house.dir
 # The sample comes back whole.
 expect(0 "\n    board: KNyxMesh, 4 points, 4 UVs, skinned to bone, material wood with texture grain.ppm\n" ${sample})
 expect(0 "\n  bone, Lcl Translation Y: 0 at 0 s, 20 at 1 s, 0 at 2 s\n" ${sample} .)
+
+expect(0 "\nlift: bone at 0 20 0\n  key 0\n  key 20\n.*\nhoist: flag at 0 100 0\n.*shows [^\n]*/grain.ppm\n.*\n  2 triangles"
+    ./tour sample.nyx)
+file(REMOVE ${files}/tour.dae ${files}/tour.nyx)
 
 # Its picture goes through all forms, though each file is all that is left of the one before.
 file(READ ${files}/grain.ppm picture)

@@ -117,22 +117,6 @@ KString GetNotices(const auto& io)
     return text.View().ends_with('\n') ? text.Left(text.GetLen() - 1) : text;
 }
 
-/// Prints the details that readers and writers have left with the user notification since the last call.
-void PrintDetails(KNyxSdkManager* manager)
-{
-    KNyxUserNotification& notification = *manager->GetUserNotification();
-    for (int i = 0; i < notification.GetNbDetails(); ++i) {
-        AccumulatorEntry* entry = nullptr;
-        if (const int index = notification.GetDetail(i, entry); index >= 0) {
-            const KString text = entry->GetDetail(index)->UnPad(KString::eRight);
-            const bool hasKind = text.View().starts_with("Warning: ") || text.View().starts_with("ERROR: ");
-            Print(hasKind ? text : KString("Warning: ") + text);
-        }
-    }
-    notification.ClearAccumulator();
-    notification.InitAccumulator();
-}
-
 // Reading
 
 struct Source
@@ -196,13 +180,10 @@ Source Read(KNyxSdkManager* manager, const char* fileName)
     source.document = KNyxCast<KNyxDocument>(manager->CreateClass(documentClass, ""));
     KNyxExternalDocRefListener references(*manager, KFullPath(fileName));
     references.Bind(*source.document, &KNyxExternalDocRefListener::HandleEvent);
-    // The one would thin out the keys, the other lay a drawing on its back with each conversion.
-    for (const char* option :
-         {"Import|AdvOptGrp|FileFormat|Pelmo_vts|Filter", "Import|AdvOptGrp|Dxf|ReferenceNode"})
-        KNyxIOSettings::IOSettingsRef().SetBoolProp(option, false);
+    // It would thin out the keys.
+    KNyxIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Pelmo_vts|Filter", false);
 
     const bool isRead = importer->Import(source.document);
-    PrintDetails(manager);
     if (!isRead && importer->GetLastErrorID() == KNyxImporter::ePasswordError)
         Fail(KString(fileName) + " is protected by a password");
     // Each notice of a native file names a part of the scene that did not arrive. Files of other programs
@@ -432,7 +413,6 @@ void Write(const Source& source, const char* in, const Target& target)
         KNyxAxisSystem::OpenGL.ConvertScene(scene); // the other formats can't say that z is up
 
     const Outcome outcome = (target.version == 5 ? WriteVersion5 : Export)(source.document, target);
-    PrintDetails(source.document->GetNyxSdkManager());
     if (!outcome.isWritten)
         Fail(failure + outcome.error + (outcome.notices.IsEmpty() ? "" : "\n") + outcome.notices);
     if (outcome.lacksMedia)
@@ -613,7 +593,6 @@ int main(int argc, char** argv)
     Warnings warnings;
     KNyxSdkManager* manager = KNyxSdkManager::Create();
     manager->GetMessageEmitter().AddListener(warnings);
-    KNyxUserNotification::Create(manager, "", "");
     int exitCode = 0;
     try {
         Convert(manager, argv[1], argv[2], argc > 3 ? argv[3] : "binary");

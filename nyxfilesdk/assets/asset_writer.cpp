@@ -84,18 +84,6 @@ private:
     std::vector<std::pair<KNyxWeakPointer<KNyxVideo>, KString>> mVideos;
 };
 
-/// Should the library's own media be gone before its next write, the file that was written still holds them.
-void NoteWrittenMedia(KNyxProcessorXRefCopy& copier)
-{
-    for (const auto& object : copier.GetUpdatedProperties()) {
-        for (const auto& record : object.GetValue()) {
-            const KNyxPropertyUpdate& update = record.GetValue();
-            if (update.mOwner)
-                RenameMedia(*update.mOwner, update.mProperty.Get<KString>(), update.mOldValue);
-        }
-    }
-}
-
 } // namespace
 
 bool KNyxAssetWriter::ExportLibrary(KNyxLibrary& library, const KString& fileName,
@@ -178,10 +166,7 @@ bool KNyxAssetWriter::WriteStandaloneLibrary(KNyxLibrary& library, const char* f
     ConnectAllVideos(library);
     // Users go on editing their own files, and the next library is to have these.
     const KNyxProcessorXRefCopy::KNyxAutoRevertPropertyChanges revert(copier);
-    if (!ExportLibrary(library, fileName, copier))
-        return false;
-    NoteWrittenMedia(*copier);
-    return true;
+    return ExportLibrary(library, fileName, copier);
 }
 
 bool KNyxAssetWriter::WritePackagedReferenceLibrary(KNyxLibrary& library, const char* archiveName)

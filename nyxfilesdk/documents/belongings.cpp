@@ -84,7 +84,7 @@ bool MoveAlone(KNyxObject& object, KNyxDocument* document)
         document && (object.IsConnectedDstObject(document) || object.ConnectDstObject(document));
     if (!isMoved || KEndingGuard::HasEnded(&object) || KEndingGuard::HasEnded(document))
         return false;
-    KKeptFiles::Settle(object);
+    ForgetFolders(object);
     if (auto* curves = KNyxCast<KNyxAnimCurveNode>(&object))
         MoveToTwinLayers(*curves, *document);
     else if (auto* animated = KNyxCast<KNyxTakeNodeContainer>(&object);
@@ -497,7 +497,9 @@ void HandOverMembers(KNyxDocument& document)
         KNyxObject* member = source.IsRoot() ? source.GetNyxObject() : nullptr;
         if (!member)
             continue;
-        KKeptFiles::HandOverToInstances(*member);
+        // Instances elsewhere inherit its names, which have counted from here.
+        if (member->GetReferencedByCount() > 0)
+            KeepFiles(*member, GetFolders(*member), {});
         const kNyxClassId classId = member->GetClassId();
         if (classId.Is(eNode) || classId.Is(eDocument))
             continue;

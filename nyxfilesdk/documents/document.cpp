@@ -122,6 +122,7 @@ void KNyxDocument::Clear()
 {
     SetDocumentInfo(nullptr);
     if (const auto& extras = KNyxObjectInternal::Of(*this).mExtras) {
+        extras->mMediaNotes = nullptr;
         for (const KString& name : std::exchange(extras->mPropertiesOfFile, {})) {
             if (KNyxProperty property = FindPropertyHierarchical(name); property.IsValid())
                 property.DestroyRecursively();
@@ -196,15 +197,15 @@ void KNyxDocument::SetDocument(KNyxDocument* parent)
     if (parent == current || (parent && Holds(*this, *parent)))
         return;
     // What its members name may lie where the document around it does.
-    std::optional<KKeptFilesOfMembers> files;
+    std::optional<KKeptFiles> files;
     if (current) {
-        files.emplace(*this, KKeptFiles::eObjectMoves);
+        files.emplace(*this);
         DisconnectDstObject(current);
     }
     if (parent && !IsConnectedDstObject(parent))
         ConnectDstObject(parent);
     if (files)
-        files->Correct();
+        files->Keep();
     if (!parent)
         return;
     // Its members are animated by layers of the scene around it.

@@ -83,8 +83,8 @@ public:
     // Takes. Each member that can be animated has its own, which these keep in step by name. They go on after
     // a failure and return false when there was one. Keys in the take "Default" are in no native file.
 
-    /// Makes a take without keys for each member. A file of version 7 is read into animation stacks: a program
-    /// copies their keys into the takes.
+    /// Where the document has an animation stack of that name, the new takes begin with the keys of its first
+    /// layer.
     bool CreateTake(const char* name);
     /// An animation stack of that name stays, and with it the motion in files: it is to be destroyed as well.
     bool RemoveTake(const char* name);

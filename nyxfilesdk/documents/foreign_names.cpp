@@ -2,7 +2,6 @@
 
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/xref_manager.h"
-#include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/object_internal.h"
@@ -136,11 +135,7 @@ bool LiesIn(const KString& folder, const KString& realPath)
     const KString realFolder = platform::GetRealFolder(folder) + "/";
     if (realFolder.GetLen() <= 1 || !realPath.View().starts_with(realFolder.View()))
         return false;
-    std::string_view name = realPath.View().substr(realFolder.GetLen() - 1);
-    const KString outOfScenes = "/" + KString(kFolderBehindLink) + "/";
-    if (name.starts_with(outOfScenes.View()))
-        name.remove_prefix(outOfScenes.GetLen() - 1);
-    return name.find("/.") == std::string_view::npos;
+    return realPath.View().find("/.", realFolder.GetLen() - 1) == std::string_view::npos;
 }
 
 template <class Function>

@@ -90,7 +90,7 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
             SetDocument(document);
         if (document && document == destination && GetClassId().Is(KNyxClassKind::eNode))
             FetchBelongings(*this, *document);
-        KKeptFiles::Settle(*this);
+        ForgetFolders(*this);
     }
     if (event.GetType() == eConnected && event.GetSrc() == mRootProperty && event.GetDst().IsRoot()) {
         if (const auto* document = KNyxCast<KNyxDocument>(event.GetDst().GetNyxObject()))
@@ -103,7 +103,7 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
             // Only its document can bring back what is stored away, and knows where relative names lead.
             if (!ContentIsLoaded())
                 ContentLoad();
-            KKeptFiles::Remember(*this);
+            RememberFolders(*this);
             NoteParting(*this, *document);
         }
     }

@@ -68,13 +68,10 @@ public:
     /// The properties that hold URLs of the object's own.
     static std::vector<KNyxProperty> GetUrlProperties(const KNyxObject& object);
 
-    enum EPlaces { ePresent = 1, eFormer, ePresentAndFormer };
     /// The folders where the files that a document refers to may lie, the likeliest first: where its embedded
-    /// files are, beside the file that it was read from and in the media folder of that, the same for the
-    /// place that it names itself and for the documents around it, and where these have been before. None
-    /// without a document.
-    static std::vector<KString> GetFolders(const KNyxDocument* document, EPlaces places = ePresentAndFormer);
-
+    /// files are, beside the file that it was read from and in the media folder of that, and the same for the
+    /// place that it names itself and for the documents around it. None without a document.
+    static std::vector<KString> GetFolders(const KNyxDocument* document);
     /// The full path of what a relative URL leads to from the document, also where nothing is. One in a
     /// document without a file stays as it is then, and so do all others.
     KString GetFullUrl(const KString& url, const KNyxDocument* document) const;

@@ -285,8 +285,6 @@ void KNyxObject::Construct(const KNyxObject* from)
     mRootProperty = root;
     if (ConstructProperties(isFirst) && isFirst)
         root.PushPropertiesToParentInstance();
-    if (from)
-        KKeptFiles::HandOver(*from, *this);
 }
 
 void KNyxObject::Destroy(bool recursive, bool dependents)
@@ -479,7 +477,7 @@ void KNyxObject::CopyPropertiesFrom(const KNyxObject& source)
 {
     if (this != &source)
         KPropertyCopier{*source.GetPropertyHandle().GetPage(), *GetPropertyHandle().GetPage()}.Copy();
-    KKeptFiles::HandOver(source, *this);
+    KeepFilesOfSource(source, *this);
 }
 
 const uint64_t& KNyxObject::GetUniqueID() const { return mInternal->mUniqueId; }

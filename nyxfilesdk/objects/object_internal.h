@@ -10,8 +10,7 @@
 namespace nyxsdk_cm_infra
 {
 
-class KKeptFiles;
-struct KMediaInFiles;
+struct KMediaNotes;
 struct KMissingOriginal;
 
 /// What an object keeps to itself.
@@ -27,9 +26,8 @@ struct KNyxObjectInternal : KSmallBlock
     {
         KArrayTemplate<KUserData> mUserData;
         KNyxWeakPointer<KNyxImplementation> mDefaultImplementation;
-        /// Where the relative names of a copy lead, until it joins a document.
-        std::shared_ptr<const KKeptFiles> mFilesOfSource;
-        std::shared_ptr<KMediaInFiles> mMediaInFiles;     // copies share it
+        std::vector<KString> mFormerFolders;              // see RememberFolders
+        std::shared_ptr<KMediaNotes> mMediaNotes;         // of a document; see NoteMediumInFile
         std::shared_ptr<const KMissingOriginal> mMissing; // what the object stands for
         std::vector<const char*> mKeptRecords;            // see KeepRecord
         std::vector<KString> mPropertiesOfFile;           // which a document has until it is cleared

@@ -361,9 +361,7 @@ KString KNyxProcessorXRefCopy::Copy(const KNyxProperty& property, const KString&
 {
     const KString folder = KFullPath(OutputDirectory.Get());
     // The media folder of a library may have come with it, as a link to files of others.
-    KMediaFile file(folder, name,
-                    TestFileExtension(folder, "qmd") ? KMediaFile::eReplaceUnlessLinked
-                                                     : KMediaFile::eReplace);
+    KMediaFile file(folder, name, platform::IsLink(folder) ? KMediaFile::eKeep : KMediaFile::eReplace);
     if (!file.CopyFrom(source)) {
         if (KNyxLogMsg* message = KNyxLogMsg::CreateErrorLogMsg(
                 "{object}.{property}: Unable to copy copy \"{source}\" to \"{dest}\".")) {

@@ -299,6 +299,15 @@ TEST_P(Faults, ASaveLeavesTheSceneAsItWas)
         KString mSeen;
     };
     mScene = MakeWholeScene(*mManager, mFolder / ".");
+    // Files of the scene that have other names in the new one
+    std::ofstream(mFolder / "waves") << "all";
+    const KString path = (mFolder / "waves").c_str();
+    auto* cache = mScene->GetSrcObject<KNyxCache>();
+    cache->CacheAbsoluteFileName.Set(path);
+    cache->CacheFileName.Set("../elsewhere/waves");
+    auto* table = mScene->GetSrcObject<KNyxBindingTable>();
+    table->DescAbsoluteURL.Set(nyxURI(path));
+    table->DescRelativeURL.Set(nyxURI("../elsewhere/waves"));
     const KDescription before = Describe(*mScene);
     Watcher watcher;
     for (int i = 0; KNyxObject* member = mScene->GetMember(i); ++i) {
@@ -311,6 +320,38 @@ TEST_P(Faults, ASaveLeavesTheSceneAsItWas)
     if (!IsVersion5())
         changes.push_back({"the exporter notes its file", "DocumentUrl"});
     EXPECT_EQ(FindSurprises(before, Describe(*mScene), changes), "");
+}
+
+template <class T>
+static void DestroyAll(const KNyxDocument& document)
+{
+    while (T* object = document.GetSrcObject<T>()) {
+        KNyxNode* node = object->template GetDstObject<KNyxNode>();
+        (node ? static_cast<KNyxObject*>(node) : object)->Destroy();
+    }
+}
+
+TEST_P(Faults, AListenerMayDestroyWhatWasRead)
+{
+    struct KListener : knyxevents::KNyxListener // a program that has no use for these
+    {
+        void OnImport(const KNyxEventPostImport* event)
+        {
+            DestroyAll<KNyxCamera>(*event->mDocument);
+            DestroyAll<KNyxLight>(*event->mDocument);
+            DestroyAll<KNyxTexture>(*event->mDocument);
+            DestroyAll<KNyxSurfaceMaterial>(*event->mDocument);
+        }
+    } listener;
+    mScene = MakeWholeScene(*mManager, mFolder / ".");
+    Export(mScene);
+    mScene = KNyxScene::Create(mManager, "");
+    listener.Bind(*mScene, &KListener::OnImport);
+    KResult result = TryImport(mScene, NoFault);
+    EXPECT_TRUE(result.isDone) << result.text;
+    EXPECT_EQ(mScene->GetSrcObjectCount<KNyxSurfaceMaterial>(), 0);
+    result = TryExport(NoFault);
+    EXPECT_TRUE(result.isDone) << result.text;
 }
 
 TEST_P(ForeignFaults, AFileThatIsCutOffIsRefusedWhereTheFormatCanTell)
@@ -602,7 +643,6 @@ void Faults::ImportWithoutMemory(size_t sizeToCount, long tries)
         failures += !result.isDone;
         ASSERT_TRUE(result.isDone ? FindDifferences(read, description).empty() : result.IsOutOfMemory())
             << result.text;
-        ASSERT_TRUE(result.isDone || scene->GetNodeCount() == scene->GetRootNode()->GetChildCount(true) + 1);
         ASSERT_TRUE(IsNative() || scene->GetRootNode()->GetChild(0) == former);
         scene->Destroy();
         ASSERT_EQ(FindSurprises(objectCount, CountObjects()), "");

@@ -96,8 +96,7 @@ bool KTextFormatWriter::WriteScene(KNyxScene& scene)
     if (!scene.GetRootNode())
         return Fail(eUnidentifiedError);
     const KString losses = DescribeLostNodes(scene) + DescribeLostLayers(scene) +
-                           DescribeLostAttributes(scene) + DescribeLostNames(scene) +
-                           DescribeLostSettings(scene);
+                           DescribeLostAttributes(scene) + DescribeLostNames(scene) + DescribeLostUnit(scene);
     const KKeptNames names(scene);
     PreprocessScene(scene);
     if (!WriteNodes(*scene.GetRootNode()))

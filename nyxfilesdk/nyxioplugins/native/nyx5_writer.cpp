@@ -1,5 +1,7 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx5_writer.h"
 
+#include "nyxfilesdk/geometry/conversion/geometry_converter.h"
+#include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/io/out_of_memory.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early/early_records.h"
@@ -9,15 +11,17 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/prepared_document.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
+#include "nyxfilesdk/objects/clone_manager.h"
 #include "nyxfilesdk/objects/ending_guard.h"
+#include "nyxfilesdk/scene/conversion/material_converter.h"
+#include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/utilities/clone_object.h"
 
 namespace nyxsdk_cm_infra
 {
 namespace
 {
-
-constexpr const char* kOldestTarget = "NYX53_QZ55";
 
 /// That of the scene, so that baked motion is right at each of its frames. One that only measures time, such
 /// as milliseconds, would make huge files.
@@ -25,6 +29,23 @@ double GetSamplingRate(KNyxScene& scene)
 {
     const double rate = scene.GetGlobalTimeSettings().GetFrameRate();
     return rate >= 1 && rate <= 120 ? rate : 30;
+}
+
+void BakePivots(KNyxNode& root, double samplingRate)
+{
+    for (KNyxNodeWalk walk(root); KNyxNode* node = walk.Next();) {
+        node->SetPivotState(KNyxNode::eSourceSet, KNyxNode::ePivotsUsed);
+        node->SetPivotState(KNyxNode::eDestinationSet, KNyxNode::ePivotsUsed);
+    }
+    root.ConvertPivotAnimationRecursive(KNyxNode::eDestinationSet, samplingRate);
+}
+
+void ConvertSurfaces(KNyxScene& scene)
+{
+    KArrayTemplate<KNyxNode*> nodes; // all, before the first surface changes its class
+    scene.FillNodeArray(nodes, KNyxNurbsSurface::ClassId, false);
+    for (KNyxNode* node : nodes)
+        KNyxGeometryConverter(scene.GetNyxSdkManager()).ConvertNurbsSurfaceToNurbInPlace(node);
 }
 
 } // namespace
@@ -35,7 +56,7 @@ void WriteVersion5Scene(KRecordWriter& out)
     KTemporaryMembers members; // the scene of a pose, and one for a file of the host, have none yet
     members.AddBelongings(scene);
     if (out.mOptions.texture)
-        scene.ConnectTextures();
+        ConnectTexturesOfNodes(scene);
 
     const KStoredNames names(KDocumentContent(scene), eEarly5);
     out.mNames = &names;
@@ -76,7 +97,6 @@ bool KNyxWriterNyx::Run(Work work)
     return RunWithMemoryReserve(
         mError,
         [this] {
-            mConvertsNodes = false;
             if (IsFileOpen())
                 FileClose();
         },
@@ -92,7 +112,10 @@ bool KNyxWriterNyx::Write(KNyxDocument* document, KNyxStreamOptions* options)
 {
     if (document && !document->Is(KNyxScene::ClassId))
         return Fail(eUnsupportedDocumentType);
-    return Run([&] { return KNativeWriter::Write(document, options); });
+    return Run([&] {
+        const KObjectInUse use(document);
+        return KNativeWriter::Write(document, options);
+    });
 }
 
 bool KNyxWriterNyx::Write(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file)
@@ -112,18 +135,6 @@ void KNyxWriterNyx::WriteLiveVideo(KNyx& file)
     file.FieldWriteEnd();
 }
 
-bool KNyxWriterNyx::PreprocessScene(KNyxScene&)
-{
-    mConvertsNodes = mExportVersion == kOldestTarget;
-    return false;
-}
-
-bool KNyxWriterNyx::PostprocessScene(KNyxScene&)
-{
-    mConvertsNodes = false;
-    return mExportVersion == kOldestTarget;
-}
-
 bool KNyxWriterNyx::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file)
 {
     if (!KNyxCast<KNyxScene>(document))
@@ -131,19 +142,28 @@ bool KNyxWriterNyx::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
     // Here options for motion switch nothing off.
     const KNyxObjectOwner<KNyxStreamOptions> plain(
         dynamic_cast<KNyxStreamOptionsMotionWriter*>(options) ? CreateWriteOptions() : nullptr);
+    KNyxObjectOwner<KNyxObject> copy;
+    if (IsForOldest()) {
+        copy.Reset(KCloneNyxObject(document, nullptr, KNyxCloneManager::sConnectToClone, 0,
+                                   KNyxObject::eCloneCopy, {}, KNyxCloneManager::sMaximumCloneDepth));
+        document = KNyxCast<KNyxScene>(copy);
+    }
     return KNativeWriter::WriteToFieldFile(document, plain ? static_cast<KNyxStreamOptions*>(plain) : options,
                                            file);
 }
 
-void KNyxWriterNyx::WriteContent(KRecordWriter& out, KPreparedDocument& prepared)
+void KNyxWriterNyx::WriteContent(KRecordWriter& out, KPreparedDocument&)
 {
+    KNyxScene& scene = *out.GetScene();
     out.mHasPropertyBlocks = !out.GetFile().IsBeforeVersion6();
+    std::optional<KStackTakes> stackTakes;
     if (out.mOptions.animation)
-        WarnOfIncompleteStacks(prepared.stackTakes.emplace(*out.GetScene()));
-    WarnOfEarlyLosses(out, mConvertsNodes);
-    if (mConvertsNodes)
-        prepared.convertedNodes.Convert(
-            *out.GetScene(), mResamplingRate > 0 ? mResamplingRate : GetSamplingRate(*out.GetScene()));
+        WarnOfIncompleteStacks(stackTakes.emplace(scene));
+    WarnOfEarlyLosses(out, IsForOldest());
+    if (IsForOldest() && scene.GetRootNode()) {
+        BakePivots(*scene.GetRootNode(), mResamplingRate > 0 ? mResamplingRate : GetSamplingRate(scene));
+        ConvertSurfaces(scene);
+    }
     WriteVersion5Scene(out);
     EndWithSummary(out);
 }

@@ -7,6 +7,9 @@ namespace nyxsdk_cm_infra
 
 /// Writes a scene in the early layout of version 5. No format of the registry leads here: exporters use it
 /// for a field file that the host holds open, and hosts themselves for a file of its own.
+///
+/// For the export version "NYX53_QZ55" it writes a copy of the scene, with pivots baked into the motion and
+/// NURBS surfaces of the older class.
 class NYXSDK_API KNyxWriterNyx : public KNativeWriter
 {
 public:
@@ -29,20 +32,18 @@ public:
     /// The record of a video input without a picture, into the open block. No scene has one.
     static void WriteLiveVideo(KNyx& file);
 
-    /// Between these two, for the export version "NYX53_QZ55", the file gets pivots baked into the motion and
-    /// NURBS of the older class. The scene stays as it is.
-    bool PreprocessScene(KNyxScene& scene) override;
-    bool PostprocessScene(KNyxScene& scene) override;
+    bool PreprocessScene(KNyxScene&) override { return false; }
+    bool PostprocessScene(KNyxScene&) override { return IsForOldest(); }
 
 private:
     bool WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file) override;
     void WriteContent(KRecordWriter& out, KPreparedDocument& prepared) override;
 
+    bool IsForOldest() const { return mExportVersion == "NYX53_QZ55"; }
+
     /// Hosts call the writer without an exporter, which would see to a lack of memory.
     template <class Work>
     bool Run(Work work);
-
-    bool mConvertsNodes = false;
 };
 
 } // namespace nyxsdk_cm_infra

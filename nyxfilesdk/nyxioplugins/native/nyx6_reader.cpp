@@ -1,7 +1,5 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx6_reader.h"
 
-#include "nyxfilesdk/animation/stacks/take_stacks.h"
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -69,17 +67,16 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
         ReadSettings(in, *scene);
     ReadConnections(in);
     innerDocuments.TakeBackHostsObjects();
+    StripDocumentNames(document);
     in.DoWorkAfterConnections();
     const bool hasTakes = in.mOptions.animation && options.GetTakeInfoCount() > 0;
     const bool areTakesRead = !hasTakes || ReadTakes(in, options, currentTake);
-    KTakeStacks::LeaveToTakes(document);
 
-    KMemoryReserve::Checkpoint();
     CompleteGeometries(document);
     if (scene) {
         TakeOverProducerCameras(*scene);
         ReadSwitcher(in, *scene);
-        CompleteOlderScene(in, *scene);
+        CompleteOlderScene(*scene);
     }
     if (hasTakes)
         document.SetCurrentTake(document.GetTakeInfo(currentTake) ? currentTake : KString());
@@ -88,7 +85,6 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
         folder = FindMediaFolderBeside(in.GetFile());
     if (!folder.IsEmpty())
         SetEmbeddedUrl(in, folder);
-    StripDocumentNames(document);
     if (scene) {
         MoveTexturesToMaterials(*scene);
         PluginsReadEnd(*scene);

@@ -90,7 +90,6 @@ void KNyxWriterNyx6::WriteContent(KRecordWriter& out, KPreparedDocument& prepare
     });
     WritePassword(out);
     WriteConnections(out, content, prepared.texturesInLayers ? &*prepared.texturesInLayers : nullptr);
-    WarnOfFilesLeftBehind(out, content);
     WriteTakes(out);
     WriteVersion5Settings(out);
     EndWithSummary(out);

@@ -1,8 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx7_reader.h"
 
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
-#include "nyxfilesdk/animation/stacks/take_stacks.h"
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/embedding_reader.h"
@@ -49,21 +47,19 @@ bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
         ReadSettings(in, *scene);
     ReadConnections(in);
     innerDocuments.TakeBackHostsObjects();
+    StripDocumentNames(*in.GetDocument());
     in.DoWorkAfterConnections();
     ReadEmbeddedFiles(in);
     ReadEmbeddedAssets(in);
 
-    KMemoryReserve::Checkpoint();
     CompleteGeometries(*in.GetDocument());
     if (scene) {
         TakeOverProducerCameras(*scene);
         ReadSwitcher(in, *scene);
-        CompleteScene(in, *scene);
+        CompleteScene(*scene);
         if (in.mOptions.animation)
             SetCurrentTake(*scene, currentTake);
     }
-    KTakeStacks::LeaveToTakes(*in.GetDocument());
-    StripDocumentNames(*in.GetDocument());
     if (!in.IsDamaged())
         innerDocuments.clear();
     return !in.IsDamaged();

@@ -69,7 +69,7 @@ void WriteSections(KRecordWriter& out, const KReplacedCurves& replaced)
     WriteObjects(out, content);
     WritePassword(out);
     WriteConnections(out, content);
-    WriteEmbeddedFiles(out, content, files);
+    WriteEmbeddedFiles(out, files);
     WriteVersion5Settings(out);
 }
 

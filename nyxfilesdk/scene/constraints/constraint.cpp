@@ -49,7 +49,6 @@ KNyxConstraint& KNyxConstraint::operator=(const KNyxConstraint& other)
         CloneReferences(other, *this);
         KNyxTakeNodeContainer::operator=(other);
         mError = other.mError;
-        mAddedNames = other.mAddedNames;
     }
     return *this;
 }
@@ -78,26 +77,35 @@ KString KNyxConstraint::GetTypeName() const
 
 KStringList KNyxConstraint::GetTypeFlags() const { return {""}; }
 
-bool KNyxWeightedConstraint::HasOwner(const KString& name) const
+KNyxObject* KNyxWeightedConstraint::Clone(KNyxObject* container, ECloneType type) const
 {
-    const KNyxProperty weight = FindProperty(name + kWeight);
-    return weight.IsValid() && std::ranges::any_of(NameSources(*this), [&](const auto& source) {
-               return FindPropertyOf(*source.first, kWeight) == weight;
-           });
+    KNyxObject* clone = CloneCopy(container, type);
+    if (auto* copy = dynamic_cast<KNyxWeightedConstraint*>(clone))
+        copy->mNamesOfValues = mNamesOfValues;
+    return clone;
+}
+
+KString KNyxWeightedConstraint::GetNameOfValues(const KNyxObject& object) const
+{
+    const auto found = mNamesOfValues.find(object.GetUniqueID());
+    return found != mNamesOfValues.end() ? found->second : KString(object.GetNameWithoutNameSpacePrefix());
 }
 
 bool KNyxWeightedConstraint::AddWeighted(KNyxProperty& list, KNyxObject& object, double weight)
 {
-    bool isNew = !list.IsConnectedSrcObject(&object);
+    const bool isNew = !list.IsConnectedSrcObject(&object);
     if (isNew) {
         const KString bare = object.GetNameWithoutNameSpacePrefix();
+        std::set<KString> taken;
+        if (FindProperty(bare + kWeight).IsValid())
+            ForEachSourceObject(*this, [&](KNyxObject& source) { taken.insert(GetNameOfValues(source)); });
         KString name = bare;
-        for (int number = 2; HasOwner(name); ++number)
+        for (int number = 2; taken.contains(name); ++number)
             name = bare + "#" + number;
+        mNamesOfValues[object.GetUniqueID()] = name;
         list.ConnectSrcObject(&object);
-        mAddedNames[object.GetUniqueID()] = name;
     }
-    MakePropertyOf(object, kWeight, DTDouble, isNew).Set(weight);
+    MakePropertyOf(object, kWeight, DTDouble).Set(weight);
     return isNew;
 }
 
@@ -109,27 +117,13 @@ double KNyxWeightedConstraint::GetWeightOf(const KNyxObject* object) const
 
 KNyxProperty KNyxWeightedConstraint::FindPropertyOf(const KNyxObject& object, const char* suffix) const
 {
-    KString initialName = object.GetInitialName(); // from a file, the one that it was connected with
-    initialName.FindAndReplace(object.GetNameSpacePrefix(), "");
-    const KString currentName = object.GetNameWithoutNameSpacePrefix();
-    const auto added = mAddedNames.find(object.GetUniqueID());
-    for (const KString& name :
-         {added != mAddedNames.end() ? added->second : initialName, currentName, initialName}) {
-        if (const KNyxProperty property = FindProperty(name + suffix); property.IsValid())
-            return property;
-    }
-    return {};
+    return FindProperty(GetNameOfValues(object) + suffix);
 }
 
 KNyxProperty KNyxWeightedConstraint::MakePropertyOf(const KNyxObject& object, const char* suffix,
-                                                    const KNyxDataType& type, bool isNew)
+                                                    const KNyxDataType& type)
 {
-    KNyxProperty property = isNew ? KNyxProperty() : FindPropertyOf(object, suffix);
-    if (!property.IsValid()) {
-        const auto added = mAddedNames.find(object.GetUniqueID());
-        const KString name = isNew ? added->second : KString(object.GetNameWithoutNameSpacePrefix());
-        property = KNyxProperty::Create(this, name + suffix, type);
-    }
+    KNyxProperty property = KNyxProperty::Create(this, GetNameOfValues(object) + suffix, type);
     property.ModifyFlag(eFlagsAnimated, true);
     return property;
 }
@@ -159,21 +153,16 @@ std::vector<std::pair<KNyxProperty, KString>> KNyxWeightedConstraint::FindOutdat
 
 void KNyxWeightedConstraint::KeepNamesOfFile()
 {
-    for (const auto& [source, name] : NameSources(*this)) {
-        if (name != source->GetNameWithoutNameSpacePrefix() && FindProperty(name + kWeight).IsValid())
-            mAddedNames[source->GetUniqueID()] = name;
-    }
+    for (const auto& [source, name] : NameSources(*this))
+        mNamesOfValues[source->GetUniqueID()] =
+            FindProperty(name + kWeight).IsValid() ? name : KString(source->GetNameWithoutNameSpacePrefix());
 }
 
 void KNyxWeightedConstraint::KeepNamesOf(const KNyxWeightedConstraint& original, const KFindClone& findClone)
 {
     ForEachSourceObject(original, [&](KNyxObject& source) {
-        const KNyxObject* clone = findClone(&source);
-        const KNyxProperty weight = clone ? original.FindPropertyOf(source, kWeight) : KNyxProperty();
-        if (weight.IsValid()) {
-            const std::string_view name = weight.GetName();
-            mAddedNames[clone->GetUniqueID()] = KString(name.substr(0, name.rfind(kWeight)));
-        }
+        if (const KNyxObject* clone = findClone(&source))
+            mNamesOfValues[clone->GetUniqueID()] = original.GetNameOfValues(source);
     });
 }
 

@@ -56,8 +56,6 @@ protected:
     KNyxObject* CloneCopy(KNyxObject* container, ECloneType type) const;
 
     KError mError;
-    /// What the objects with values of their own were called when they were added, by their unique ids.
-    std::map<uint64_t, KString> mAddedNames;
 };
 
 /// A constraint that a host describes by properties of its own.
@@ -73,7 +71,8 @@ public:
     }
 };
 
-/// What the constraints with settings share. The manager knows no such class.
+/// What the constraints with settings share. A source keeps the values that it got when it joined, whatever it
+/// is called later. The manager knows no such class.
 class NYXSDK_API KNyxWeightedConstraint : public KNyxConstraint
 {
 public:
@@ -86,10 +85,7 @@ public:
     bool GetLock() const { return Lock.Get(); }
     void SetWeight(double weight) { Weight.Set(weight); }
 
-    KNyxObject* Clone(KNyxObject* container, ECloneType type) const override
-    {
-        return CloneCopy(container, type);
-    }
+    KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
 
     /// For writers, when sources were renamed: the names that the properties of all would get now. One that
     /// sources share may have several, and one that is in their way has an empty one.
@@ -104,8 +100,8 @@ protected:
     using KNyxConstraint::KNyxConstraint;
     KNyxWeightedConstraint& operator=(const KNyxWeightedConstraint&) = delete; // would share the properties
 
-    // Objects that take part with values of their own: these are properties of the constraint, named after
-    // the object, such as "Arm.Weight", or "Arm#2.Weight" for another one of that name.
+    // The values of a source are properties of the constraint, named after it: "Arm.Weight", or "Arm#2.Weight"
+    // where another source has that.
 
     static constexpr const char* kWeight = ".Weight";
     static constexpr const char* kTranslationOffset = ".Offset T";
@@ -115,17 +111,17 @@ protected:
     bool AddWeighted(KNyxProperty& list, KNyxObject& object, double weight);
     /// 100 for null and for an object without a weight.
     double GetWeightOf(const KNyxObject* object) const;
-    /// Objects may be renamed: their current name counts, then the one they were added with, then the first.
     KNyxProperty FindPropertyOf(const KNyxObject& object, const char* suffix) const;
-    /// Finds the property or creates it. That of a new object goes by the current name alone.
-    KNyxProperty MakePropertyOf(const KNyxObject& object, const char* suffix, const KNyxDataType& type,
-                                bool isNew);
+    /// Finds the property or creates it.
+    KNyxProperty MakePropertyOf(const KNyxObject& object, const char* suffix, const KNyxDataType& type);
 
 private:
     static void ClassId(); // hidden: no object can tell that it is one, so casts and searches don't compile
 
-    /// Whether the values of that name are those of an object that takes part.
-    bool HasOwner(const KString& name) const;
+    /// "Arm" for "Arm.Weight". That of an object which did not join through AddWeighted is its current name.
+    KString GetNameOfValues(const KNyxObject& object) const;
+
+    std::map<uint64_t, KString> mNamesOfValues; // by the unique ids of the sources
 };
 
 /// What the constraints share in which weighted sources drive one object.

@@ -42,9 +42,9 @@ void KNyxConstraintParent::AddConstraintSource(KNyxObject* source, double weight
 {
     if (!source)
         return;
-    bool isNew = AddWeighted(Sources, *source, weight);
+    AddWeighted(Sources, *source, weight);
     for (const char* offset : {kTranslationOffset, kRotationOffset})
-        MakePropertyOf(*source, offset, DTTranslation, isNew);
+        MakePropertyOf(*source, offset, DTTranslation);
     SetTranslationOffset(source, {0, 0, 0});
     SetRotationOffset(source, {0, 0, 0});
 }

@@ -8,6 +8,7 @@
 namespace nyxsdk_cm_infra
 {
 
+class KNyxDocument;
 class KNyxGeometry;
 class KNyxProperty;
 class KNyxScene;
@@ -40,6 +41,10 @@ private:
 NYXSDK_API void ConnectMaterials(KNyxGeometry& geometry);
 NYXSDK_API void ConnectTextures(KNyxGeometry& geometry);
 NYXSDK_API void BuildTextureLayersDirectArray(KNyxGeometry& geometry);
+
+/// For writers: they leave geometries without a node as they are, which the host may put back.
+void ConnectMaterialsOfNodes(const KNyxDocument& document);
+void ConnectTexturesOfNodes(const KNyxDocument& document);
 
 /// For readers that add to a scene: ConnectTexturesToMaterials for the objects that were made from that id
 /// on.

@@ -194,7 +194,7 @@ public:
     KNyxSurfaceMaterial* GetMaterial(int index) const;
     /// -1 when none has the name.
     int GetMaterialIndex(const char* name) const;
-    void RemoveAllMaterials();
+    void RemoveAllMaterials(); // begins a new list: the indices of polygons stay as they are
 
     // ---- Targets: the node's x axis points at the first one, its y axis is turned towards the second one.
     // Null takes the target away.
@@ -293,7 +293,7 @@ public:
     void SetRotationActiveProperty(bool active) { RotationActive.Set(active); }
     /// Carries the properties over into the source set and the limits. Readers call it for each node. What
     /// the setters above have changed may end with it, unless UpdatePropertiesFromPivotsAndLimits came
-    /// before.
+    /// before. Instances do the same, but for those whose pivots were set by the setters.
     void UpdatePivotsAndLimitsFromProperties();
     void UpdatePropertiesFromPivotsAndLimits();
     /// Moves the rotation pivots of all nodes below into the nodes' centres. Each node begins with the offset
@@ -315,7 +315,7 @@ public:
     // ---- Where the node is, by its takes: the default take has the values of the properties, the current
     // one those of its curves at a time. The results belong to the node; each is valid until the next call on
     // it. Stacks are not evaluated: a scene from a file of version 7 has no takes and stands still here,
-    // until its stacks are baked (examples/motion.cpp).
+    // until KNyxDocument::CreateTake makes takes of its stacks.
 
     KNyxVector4& GetLocalTFromDefaultTake(bool applyLimits = false);
     KNyxVector4& GetLocalRFromDefaultTake(bool applyLimits = false);

@@ -146,8 +146,8 @@ KNyxVideo& KNyxVideo::operator=(const KNyxVideo& other)
         return *this;
     const KString formerName = GetFileName(), formerRelativeName = GetRelativeFileName();
     KNyxTakeNodeContainer::operator=(other);
+    CopyFields(other); // before the names are made to lead to the same files from here
     CopyPropertiesFrom(other);
-    CopyFields(other);
     // As when the names are set
     auto* texture = GetDstObject<KNyxTexture>();
     if (texture && GetFileName() != formerName)

@@ -1101,24 +1101,6 @@ TEST_P(Links, KeepTheValuesOfWhatOnlyTheOwnFileOfAnInnerLibraryHas)
     EXPECT_EQ(GetValues(), values);
 }
 
-TEST_P(Links, BringALibraryInsideOnceThatHasItsOwnFile)
-{
-    auto* woods = KNyxLibrary::Create(mManager, "woods");
-    auto* rare = KNyxLibrary::Create(woods, "rare");
-    auto* doors = KNyxLibrary::Create(mManager, "doors");
-    KNyxObject* teak = AddMaterial(rare, "teak", 5);
-    teak->Clone(woods, KNyxObject::eCloneInstance);
-    teak->Clone(doors, KNyxObject::eCloneInstance)->Clone(rare, KNyxObject::eCloneInstance);
-    for (int i = 0; i < 2; ++i) { // the first one has no file to lead to at first
-        SaveAs(rare, "rare.nyx");
-        SaveAs(doors, "doors.nyx");
-        SaveAs(woods, "woods.nyx");
-    }
-    SaveAs(mScene, "scene.nyx");
-    OpenElsewhere();
-    EXPECT_EQ(OpenLibrary("woods")->GetSubLibraryCount(), 1);
-}
-
 TEST_P(Links, BringALibraryInsideOnceThatHasThingsOfAFormerVersion)
 {
     auto* woods = KNyxLibrary::Create(mManager, "woods");

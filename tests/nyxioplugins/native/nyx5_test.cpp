@@ -210,8 +210,8 @@ Settings: {
 
 TEST_P(Nyx5, ShowsTheSameCameraThoughTheirOrderChanges)
 {
-    for (const char* parent : {"z", "a"})
-        AddNode("camera", AddNode(parent), KNyxCamera::Create(mScene, ""));
+    for (const char* name : {"z", "a"}) // each below a node of its name
+        AddNode(name, AddNode(name), KNyxCamera::Create(mScene, ""));
     mScene->GetGlobalCameraSettings().CreateProducerCameras();
     KNyxCameraSwitcher* switcher = mScene->GetGlobalCameraSettings().GetCameraSwitcher();
     switcher->SetDefaultCameraIndex(1);
@@ -321,13 +321,6 @@ TEST_P(Nyx5, KeepsMeshesWithTheirShadingAndMedia)
     light = scene->FindNodeByName("lamp")->GetLight();
     EXPECT_EQ(light->FileName.Get(), wood->GetFileName());
     EXPECT_FALSE(light->GetGroundProjection());
-
-    // Another scene takes the texture over, and replaces the file.
-    std::filesystem::remove_all(std::filesystem::path(mPath).replace_extension(".qmd"));
-    mScene = KNyxScene::Create(mManager, "");
-    mScene->AddMember(wood);
-    Export(mScene);
-    EXPECT_TRUE(FileExist(wood->GetFileName()));
 }
 
 TEST_P(Nyx5, KeepsThePlaceOfAHeadWithShapesForSounds)

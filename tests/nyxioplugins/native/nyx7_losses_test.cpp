@@ -420,9 +420,6 @@ TEST_P(Nyx7Losses, KeepsWeightsOfSourcesOfOneNameAndOfThoseThatHaveLeft)
         {{"Arm", "Arm"}, {"Arm", "Arm"}, eBothStay, {73, 77}},
         {{"Arm", "Arm"}, {"Arm", "Leg"}, eBothStay, {73, 77}},
         {{"Arm", "Leg"}, {"Arm", "Arm"}, eBothStay, {73, 77}},
-        // In older files, sources of one name share their values.
-        {{"Arm", "Arm"}, {"Arm", "Leg"}, eSecondIsConnected, {77, 77}},
-        {{"Arm", "Arm"}, {"Hand", "Leg"}, eSecondIsConnected, {77, 77}},
         {{"Zoe", "Arm"}, {"x", "Zoe"}, eFirstIsRemoved, {77}},
         {{"Arm", "Arm"}, {"Arm", "Arm"}, eFirstIsRemoved, {77}},
     };
@@ -476,6 +473,23 @@ TEST_P(Nyx7Losses, KeepsTheWeightOfASourceThatGetsTheNameOfOthers)
         weights.push_back(constraint->GetSourceWeight(source));
     std::ranges::sort(weights);
     EXPECT_EQ(weights, (std::vector<double>{10, 11, 12, 13}));
+}
+
+/// Version 6 has the name of the document in front of that of the source.
+TEST_P(Nyx7Losses, KeepsTheWeightOfASourceInsideOfADocument)
+{
+    for (int format : {kNyx6Formats[0], kNyx7Formats[0]}) {
+        mFormat = format;
+        mScene = KNyxScene::Create(mManager, "");
+        auto* props = KNyxDocument::Create(mScene, "props");
+        KNyxConstraintPosition::Create(props, "follow")
+            ->AddConstraintSource(KNyxNode::Create(props, "lamp"), 30);
+        mScene = ThereAndBack();
+        const auto* constraint = mScene->GetSrcObject<KNyxDocument>()->GetSrcObject<KNyxConstraintPosition>();
+        ASSERT_TRUE(constraint && constraint->GetConstraintSourceCount() == 1);
+        constraint->GetConstraintSource(0)->SetName("sun");
+        EXPECT_EQ(constraint->GetSourceWeight(constraint->GetConstraintSource(0)), 30);
+    }
 }
 
 TEST_P(Nyx7Losses, KeepsTheAnimatedWeightOfARenamedSource)

@@ -13,6 +13,7 @@
 #include "nyxfilesdk/objects/values/uri.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/camera_switcher.h"
+#include "nyxfilesdk/scene/constraints/constraint_channel.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/settings/global_settings.h"
@@ -478,6 +479,31 @@ Connections: {
         EXPECT_EQ(values, (std::vector<float>{3, 1, 2, 9}));
         EXPECT_EQ(Find<KNyxAnimCurveKFCurve>("own")->KeyGetValue(0), 3);
         EXPECT_FALSE(Find("Producer Top"));
+    }
+}
+
+TEST_F(DocumentReader, SourcesOfOneNameShareTheWeightThatAnOlderFileHas)
+{
+    Read("Model Constraint", R"(
+Objects: {
+    Model: 1, "Model::Arm", "Null" { }
+    Model: 2, "Model::Arm", "Null" { }
+    Constraint: 3, "Constraint::follow", "Position From Positions" {
+        Properties70: { P: "Arm.Weight", "Number", "", "A",30 }
+    }
+}
+Connections: {
+    C: "OP",1,3,"Source"
+    C: "OP",2,3,"Source"
+})");
+    mScene->GetSrcObject<KNyxConstraintPosition>()->GetConstraintSource(1)->SetName("Leg");
+    for (bool isSaved : {false, true}) {
+        if (isSaved)
+            SaveAndReadAnew();
+        const auto* constraint = mScene->GetSrcObject<KNyxConstraintPosition>();
+        ASSERT_EQ(constraint->GetConstraintSourceCount(), 2);
+        for (int i : {0, 1})
+            EXPECT_EQ(constraint->GetSourceWeight(constraint->GetConstraintSource(i)), 30) << isSaved << i;
     }
 }
 

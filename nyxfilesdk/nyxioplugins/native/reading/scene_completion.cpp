@@ -11,7 +11,6 @@
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
 #include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
@@ -26,7 +25,7 @@
 #include "nyxfilesdk/utilities/images/video.h"
 
 #include <algorithm>
-#include <map>
+#include <queue>
 #include <unordered_set>
 
 namespace nyxsdk_cm_infra
@@ -36,53 +35,38 @@ namespace
 
 // The switcher
 
-/// Cameras are numbered from 1 on: in the file by the switcher's list of names, in the scene by their nodes.
+std::vector<const KNyxNode*> ListCameras(const KNyxScene& scene)
+{
+    KArrayTemplate<KNyxNode*> cameras;
+    scene.FillNodeArrayRecursive(cameras, KNyxCamera::ClassId, scene.GetRootNode());
+    return {cameras.begin(), cameras.end()};
+}
+
+/// Cameras are numbered from 1 on: in the file by the switcher's list of names, in the scene by their nodes. A
+/// name means the first camera that shows it, by its attribute or, where that has none, by its node. Only if
+/// no camera does, any attribute or node of that name will do. The next time a name means the next camera.
 class KCameraNumbers
 {
 public:
-    explicit KCameraNumbers(const KNyxCameraSwitcher& switcher)
-        : mSwitcher(switcher), mSceneNumbers(switcher.GetCameraNameCount())
-    {}
-
-    /// Whether these are the names of the list, each in its place.
-    bool AreNames(const std::vector<KString>& names) const
+    KCameraNumbers(const KNyxCameraSwitcher& switcher, const KNyxScene& scene)
     {
-        bool areSame = names.size() == mSceneNumbers.size();
-        for (unsigned i = 0; areSame && i < names.size(); ++i)
-            areSame = names[i] == mSwitcher.GetCameraName(i);
-        return areSame;
-    }
-
-    /// Looks for the names that were not found yet among those of the scene's cameras. Cameras that share a
-    /// name, as all without one do, are taken in turn.
-    void FindNames(const std::vector<KString>& sceneNames)
-    {
-        std::multimap<std::string_view, int> numbers;
-        for (const KString& name : sceneNames)
-            numbers.emplace(name.View(), int(numbers.size()) + 1);
-        for (unsigned i = 0; i < mSceneNumbers.size(); ++i) {
-            const std::string_view name = mSwitcher.GetCameraName(i);
-            const auto found = numbers.lower_bound(name);
-            auto isMeant = [&](auto place) { return place != numbers.end() && place->first == name; };
-            if (mSceneNumbers[i] != 0 || !isMeant(found))
-                continue;
-            mSceneNumbers[i] = found->second;
-            if (isMeant(std::next(found)))
-                numbers.erase(found);
+        std::vector<KString> attributeNames, nodeNames;
+        for (const KNyxNode* camera : ListCameras(scene)) {
+            attributeNames.push_back(camera->GetNodeAttribute() ? camera->GetNodeAttribute()->GetName() : "");
+            nodeNames.push_back(camera->GetName());
         }
-    }
-
-    /// The same for names of nodes as the file has them. The nodes may have ended.
-    void FindStoredNames(KRecordReader& in, const KArrayTemplate<KNyxNode*>& cameras)
-    {
-        std::map<const KNyxObject*, int> numbers;
-        for (const KNyxNode* camera : cameras)
-            numbers.emplace(camera, int(numbers.size()) + 1);
-        for (unsigned i = 0; i < mSceneNumbers.size(); ++i) {
-            if (mSceneNumbers[i] != 0)
-                continue;
-            const long long id = in.GetNodeId(KString("::") + mSwitcher.GetCameraName(i));
-            mSceneNumbers[i] = numbers.emplace(in.FindObject(id), 0).first->second;
+        std::unordered_map<KString, std::queue<int>> numbers;
+        for (const std::vector<KString>& names : {ListCameraNames(scene), attributeNames, nodeNames}) {
+            std::unordered_map<KString, std::queue<int>> more;
+            for (int number = 1; const KString& name : names)
+                more[name].push(number++);
+            numbers.merge(more); // leaves out the names that are there
+        }
+        for (unsigned i = 0; i < switcher.GetCameraNameCount(); ++i) {
+            const auto found = numbers.find(switcher.GetCameraName(i));
+            mSceneNumbers.push_back(found != numbers.end() ? found->second.front() : 0);
+            if (found != numbers.end() && found->second.size() > 1)
+                found->second.pop();
         }
     }
 
@@ -105,7 +89,6 @@ public:
     }
 
 private:
-    const KNyxCameraSwitcher& mSwitcher;
     std::vector<int> mSceneNumbers; // 0 for a camera that was not found
 };
 
@@ -139,29 +122,13 @@ void RenumberLayers(KNyxCameraSwitcher& switcher, const KCameraNumbers& numbers)
         numbers.ReplaceKeys(*curve);
 }
 
-/// From now on the values of the switcher and its list of names follow the scene. A name is that of a camera
-/// or of its node.
-void RenumberCameras(KRecordReader& in, KNyxScene& scene)
+/// From now on the values of the switcher and its list of names follow the scene.
+void RenumberCameras(KNyxScene& scene)
 {
     KNyxCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
     if (!switcher || !switcher->GetNode() || switcher->GetCameraNameCount() == 0)
         return;
-    KArrayTemplate<KNyxNode*> cameras;
-    scene.FillNodeArrayRecursive(cameras, KNyxCamera::ClassId, scene.GetRootNode());
-    const std::vector<KString> names = ListCameraNames(scene);
-    std::vector<KString> ownNames, nodeNames;
-    for (const KNyxNode* camera : cameras) {
-        const KNyxNodeAttribute* attribute = camera->GetNodeAttribute();
-        ownNames.push_back(attribute ? attribute->GetName() : "");
-        nodeNames.push_back(camera->GetName());
-    }
-    KCameraNumbers numbers(*switcher);
-    if (in.Is(eVersion7) || numbers.AreNames(names))
-        numbers.FindNames(names); // as an earlier read has left them
-    numbers.FindNames(ownNames);
-    if (!in.Is(eVersion7))
-        numbers.FindStoredNames(in, cameras);
-    numbers.FindNames(nodeNames);
+    const KCameraNumbers numbers(*switcher, scene);
     if (!numbers.AreKnown())
         return;
     const int index = int(numbers.ToScene(switcher->CameraIndex.Get()));
@@ -169,7 +136,7 @@ void RenumberCameras(KRecordReader& in, KNyxScene& scene)
     RenumberLayers(*switcher, numbers);
     switcher->CameraIndex.Set(index);
     switcher->ClearCameraNames();
-    for (const KString& name : names)
+    for (const KString& name : ListCameraNames(scene))
         switcher->AddCameraName(name);
     switcher->SetCountsSceneCameras();
 }
@@ -232,10 +199,8 @@ void ConnectCameraBackgroundTextures(KNyxScene& scene)
 
 std::vector<KString> ListCameraNames(const KNyxScene& scene)
 {
-    KArrayTemplate<KNyxNode*> cameras;
-    scene.FillNodeArrayRecursive(cameras, KNyxCamera::ClassId, scene.GetRootNode());
     std::vector<KString> names;
-    for (const KNyxNode* camera : cameras) {
+    for (const KNyxNode* camera : ListCameras(scene)) {
         const KNyxNodeAttribute* attribute = camera->GetNodeAttribute();
         const KString name = attribute ? attribute->GetName() : "";
         names.push_back(name.IsEmpty() ? KString(camera->GetName()) : name);
@@ -348,16 +313,16 @@ void CompleteGeometries(KNyxDocument& outermost)
     }
 }
 
-void CompleteScene(KRecordReader& in, KNyxScene& scene)
+void CompleteScene(KNyxScene& scene)
 {
     scene.FixInheritType(scene.GetRootNode());
-    RenumberCameras(in, scene);
+    RenumberCameras(scene);
 }
 
-void CompleteOlderScene(KRecordReader& in, KNyxScene& scene)
+void CompleteOlderScene(KNyxScene& scene)
 {
     ReindexMaterials(scene);
-    CompleteScene(in, scene);
+    CompleteScene(scene);
     SeparateAnimatedProperties(scene);
     ConnectCameraBackgroundTextures(scene);
 }

@@ -12,24 +12,23 @@ class KNyx;
 class KNyxDocument;
 class KNyxGlobalCameraSettings;
 class KNyxScene;
-class KRecordReader;
 
 // What a reader puts right around the connections of the objects, in the order of the calls.
 
 /// In version 6, ahead of the connections: tidies the file names of textures, and gives them to the lights
 /// and cameras that name the same medium.
 void ResolveMediaFileNames(KNyxDocument& document, KNyx& file);
+/// Documents in others store their objects with their own names in front.
+void StripDocumentNames(KNyxDocument& outermost);
 /// Files hold the producer cameras and the switcher as nodes. The settings of the scene take over the values
 /// of the cameras, whose nodes go, and the switcher itself.
 void TakeOverProducerCameras(KNyxScene& scene);
 /// Layers know their textures, also in documents that are no scenes: their nodes may go into one.
 void CompleteGeometries(KNyxDocument& outermost);
 /// The scaling of older nodes, the numbers of switched cameras.
-void CompleteScene(KRecordReader& in, KNyxScene& scene);
+void CompleteScene(KNyxScene& scene);
 /// The same with what version 6 has in other places: materials and backgrounds of cameras.
-void CompleteOlderScene(KRecordReader& in, KNyxScene& scene);
-/// Documents in others store their objects with their own names in front.
-void StripDocumentNames(KNyxDocument& outermost);
+void CompleteOlderScene(KNyxScene& scene);
 /// Before version 7, when all objects have their names: materials with textures in layers are copied.
 void MoveTexturesToMaterials(KNyxScene& scene);
 /// A light's video knows where its gobo is: embedded, moved with its project, or where it was.

@@ -218,8 +218,8 @@ void ReadObject(KRecordReader& in, const KString& type)
         !KEndingGuard::HasEnded(object)) {
         in.AddObject(head.id, *object);
         head.document->ConnectSrcObject(object);
-        KMemoryReserve::Checkpoint(); // without memory it may not have joined
-        owner.release();
+        if (object->GetDocument()) // without memory it has not joined
+            owner.release();
     }
 }
 
@@ -287,7 +287,8 @@ void MoveInto(KNyxDocument& read, KNyxObject& object, KNyxDocument& inner)
         return;
     KNyxPropertyHandle root = object.GetPropertyHandle();
     KNyxPropertyHandle(inner.GetPropertyHandle()).ConnectSrc(root, 0);
-    KMemoryReserve::Checkpoint(); // without memory it may not have joined
+    if (!inner.IsConnectedSrcObject(&object))
+        return; // there was no memory
     KNyxPropertyHandle(read.GetPropertyHandle()).DisconnectSrc(root);
     // No record can name these.
     if (auto* geometry = KNyxCast<KNyxGeometry>(&object)) {
@@ -348,6 +349,8 @@ bool ReadDocuments(KRecordReader& in, KInnerDocuments& innerDocuments)
         }
         if (!document)
             return false;
+        if (document == in.GetScene() && type == "KNyxLibrary")
+            in.AddNotice("The file holds a library, which is no scene");
         document->SetInitialName(name);
         ReadDocument(in, id, *document);
     }

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/nyxioplugins/native/reading/scene_completion.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early/early_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/camera_switcher.h"
@@ -276,8 +277,11 @@ void ReadCameraNames(KRecordReader& in, const char* name, KNyxCameraSwitcher& sw
 {
     switcher.ClearCameraNames();
     if (auto record = in.Open(name)) {
-        while (in.GetFile().FieldReadGetRemain() > 0)
-            switcher.AddCameraName(KNyxObject::StripPrefix(in.Next<KString>()));
+        while (in.GetFile().FieldReadGetRemain() > 0) {
+            const KString camera = KNyxObject::StripPrefix(in.Next<KString>());
+            // In version 5 these are the names that the nodes have in the file.
+            switcher.AddCameraName(in.Is(kVersion5) ? DecodeStoredName(camera, KNyxNode::ClassId) : camera);
+        }
     }
 }
 

@@ -628,18 +628,19 @@ bool IsUnknownTo(const KExportTarget& target, const KNyxProperty& property)
 bool IsInherited(const KNyxProperty& property)
 {
     const KNyxPropertyHandle& handle = property.GetPropertyHandle();
-    KNyxPropertyPage* basis = handle.GetPage()->GetInstanceOf();
+    KNyxPropertyPage* basis = property.GetNyxObject()->GetPropertyHandle().GetPage()->GetInstanceOf();
     return basis && basis->GetPropertyEntry(handle.GetId()) &&
            (handle.GetType() == eUndefined ||
             property.CompareValue(KNyxPropertyHandle(basis, handle.GetId())));
 }
 
-/// Calls the function for each property that needs a record. An attribute also needs one where the node that
-/// it stands in has a property of the same name, which would be taken for its own.
+/// Calls the function for each property that needs a record, as the page has it: the object's own, or one with
+/// values for the file. An attribute also needs one where the node that it stands in has a property of the
+/// same name, which would be taken for its own.
 template <class Function>
-void ForEachToWrite(KRecordWriter& out, KNyxObject& object, const KNyxObject* model, Function function)
+void ForEachToWrite(KRecordWriter& out, KNyxObject& object, KNyxPropertyPage& page, const KNyxObject* model,
+                    Function function)
 {
-    KNyxPropertyPage& page = *object.GetPropertyHandle().GetPage();
     KNyxPropertyPage* basis = FindBasis(out, object);
     const bool isLimited = out.mTarget.leftOutTypes && out.GetScene() && LiesIn(object, out.GetDocument());
     // A new instance of a node has no default attribute, whatever its original has.
@@ -647,7 +648,8 @@ void ForEachToWrite(KRecordWriter& out, KNyxObject& object, const KNyxObject* mo
     const int notInherited = node && node->DefaultAttributeIndex.Get() != -1
                                  ? node->DefaultAttributeIndex.GetPropertyHandle().GetId()
                                  : -1;
-    const bool isOfClass = basis && basis == FindClassPage(object) && !model;
+    const bool isOfClass =
+        basis && basis == FindClassPage(object) && !model && &page == object.GetPropertyHandle().GetPage();
     for (int id = 0;
          (id = isOfClass ? page.GetNextWithOwnEntry(id) : page.GetMinimumPropertyId(id, false)) != -1;) {
         const bool isKnown = basis && id != notInherited && IsAsInBasis(page, *basis, id) &&
@@ -670,9 +672,9 @@ const KPropertyTexts& GetTexts(KRecordWriter& out, const KNyxProperty& property,
 {
     const KNyxPropertyHandle& handle = property.GetPropertyHandle();
     const KNyxPropertyPage* holder = nullptr;
-    const auto info = uintptr_t(handle.GetPage()->FindPropertyInfo(handle.GetId(), &holder));
-    if (const KPropertyTexts* known = out.mClassTexts.Find(info))
-        return *known;
+    const KNyxPropertyInfo* info = handle.GetPage()->FindPropertyInfo(handle.GetId(), &holder);
+    if (const auto known = out.mClassTexts.find(info); known != out.mClassTexts.end())
+        return known->second;
     const KNyxDataType type = property.GetPropertyDataType();
     room = {property.GetHierarchicalName(), type.GetName(), NyxDataTypeToFormatPropertyType(type),
             type.GetName()};
@@ -689,7 +691,7 @@ const KPropertyTexts& GetTexts(KRecordWriter& out, const KNyxProperty& property,
     if (!HasNewBlocks(out) && isFound && (isOther || FormatPropertyTypeToNyxDataType(room.typeName).Valid()))
         room.formatName = room.typeName;
     if (holder && !holder->GetDataPtr())
-        out.mClassTexts[info] = &out.mKeptTexts.emplace_back(room);
+        out.mClassTexts[info] = room;
     return room;
 }
 
@@ -735,6 +737,37 @@ bool WriteWithClassRecords(KRecordWriter& out, const KNyxObject& object, EProper
     }
     return true;
 }
+
+/// The open block of an object. Version 7 leaves an empty one out.
+class KPropertyBlock
+{
+public:
+    explicit KPropertyBlock(KRecordWriter& out) : mOut(out)
+    {
+        if (!out.Is(eVersion7))
+            Open();
+    }
+
+    void Write(KNyxObject& object, KNyxPropertyPage& page)
+    {
+        ForEachToWrite(mOut, object, page, nullptr, [&](const KNyxProperty& property) {
+            if (!mBlock)
+                Open();
+            WriteProperty(mOut, property);
+        });
+    }
+
+private:
+    void Open()
+    {
+        mOut.GetFile().FieldWriteBegin(GetPropertyBlockName(mOut));
+        mOut.GetFile().FieldWriteBlockBegin();
+        mBlock.emplace(mOut.GetFile(), false, KRecordScope::eRecordWithBlock);
+    }
+
+    KRecordWriter& mOut;
+    std::optional<KRecordScope> mBlock;
+};
 
 // Version 5 has a record of each property's name with the bare value, if that is not animatable.
 
@@ -806,23 +839,18 @@ void WriteProperties(KRecordWriter& out, KNyxObject& object, KNyxObject* attribu
             WriteBareValues(out, object, attribute);
         return;
     }
-    std::optional<KRecordScope> block;
-    auto openBlock = [&] {
-        out.GetFile().FieldWriteBegin(GetPropertyBlockName(out));
-        out.GetFile().FieldWriteBlockBegin();
-        block.emplace(out.GetFile(), false, KRecordScope::eRecordWithBlock);
-    };
-    if (!out.Is(eVersion7)) // which leaves an empty one out
-        openBlock();
+    KPropertyBlock block(out);
     if (!WriteWithClassRecords(out, object, eOfObject))
-        ForEachToWrite(out, object, nullptr, [&](const KNyxProperty& property) {
-            if (!block)
-                openBlock();
-            WriteProperty(out, property);
-        });
+        block.Write(object, *object.GetPropertyHandle().GetPage());
     if (attribute && !WriteWithClassRecords(out, *attribute, eOfAttribute))
-        ForEachToWrite(out, *attribute, &object,
+        ForEachToWrite(out, *attribute, *attribute->GetPropertyHandle().GetPage(), &object,
                        [&](const KNyxProperty& property) { WriteProperty(out, property, eOfAttribute); });
+}
+
+void WriteProperties(KRecordWriter& out, KNyxObject& object, const KFileValues& values)
+{
+    if (!out.Is(kVersion5))
+        KPropertyBlock(out).Write(object, values.GetPage());
 }
 
 void WriteProperty(KRecordWriter& out, KNyxProperty property, EPropertyOwner owner)

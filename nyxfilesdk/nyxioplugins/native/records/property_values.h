@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/nyxioplugins/native/records/file_values.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_writer.h"
 
@@ -18,6 +19,8 @@ const char* GetPropertyBlockName(const KRecordWriter& out);
 /// Leaves out what the object shares with the one that it was made from or with its class. The block of a
 /// model also gets those of the attribute inside it, which writes none itself.
 void WriteProperties(KRecordWriter& out, KNyxObject& object, KNyxObject* attribute = nullptr);
+/// The same with other values in the file than in the object, which is no node.
+void WriteProperties(KRecordWriter& out, KNyxObject& object, const KFileValues& values);
 enum EPropertyOwner { eOfObject, eOfAttribute };
 /// One record of such a block; none for a property that is not saved.
 void WriteProperty(KRecordWriter& out, KNyxProperty property, EPropertyOwner owner = eOfObject);

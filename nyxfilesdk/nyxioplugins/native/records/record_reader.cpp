@@ -124,16 +124,20 @@ long long KRecordReader::GetId(std::string_view storedName)
 
 KNyxObject* KRecordReader::FindObject(long long id) const
 {
-    if (id == 0 && mScene && !(Is(eEarly5) && mObjects.Find(0))) // there a model may have its name
+    if (id == 0 && mScene && !(Is(eEarly5) && mObjects.contains(0))) // there a model may have its name
         return mScene->GetRootNode();
-    KNyxObject* object = mObjects.Find(id);
-    return KEndingGuard::HasEnded(object) ? nullptr : object;
+    const auto found = mObjects.find(id);
+    return found == mObjects.end() || KEndingGuard::HasEnded(found->second) ? nullptr : found->second;
 }
 
 KString KRecordReader::FindFile(const KString& name)
 {
-    const KString path = KFullPath(mFile.GetFullFilePath(name));
-    return FileExist(path) ? path : mOutermost->mAnyCase.Find(KFullPath(mFile.GetFullFilePath("")), path);
+    return mOutermost->mNamedFiles.FindAsNamed(KFullPath(mFile.GetFullFilePath("")), name);
+}
+
+KString KRecordReader::FindMovedFile(const KString& name)
+{
+    return mOutermost->mNamedFiles.Find(KFullPath(mFile.GetFullFilePath("")), name);
 }
 
 void KRecordReader::DoWorkAfterConnections()

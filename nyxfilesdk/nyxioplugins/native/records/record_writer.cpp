@@ -47,7 +47,7 @@ void KRecordWriter::PutContent(const KNyxObject& user, const KString& name, cons
     if (FileExist(path) && !MayGoAlong(user, path))
         TellForeign(*this, path);
     else if (mFile.FieldWriteEmbeddedFile(path, path))
-        mEmbeddedMedia.push_back({&const_cast<KNyxObject&>(user), name, path, {}});
+        NoteMediumInFile(mDocument, mFile, name, path);
     mFile.FieldWriteEnd();
 }
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "nyxfilesdk/base/containers/id_map.h"
 #include "nyxfilesdk/base/error_record.h"
 #include "nyxfilesdk/fileio/fields/field_array_writer.h"
 #include "nyxfilesdk/fileio/fields/field_value.h"
@@ -13,7 +12,6 @@
 
 #include <climits>
 #include <concepts>
-#include <deque>
 #include <functional>
 #include <map>
 #include <optional>
@@ -207,21 +205,11 @@ public:
     /// While the records of an attribute are written inside those of a node.
     KInsideAttribute mInside;
     /// What the records of the properties of classes begin with, by their descriptions.
-    KIdMap<const KPropertyTexts> mClassTexts;
-    std::deque<KPropertyTexts> mKeptTexts;
+    std::unordered_map<const KNyxPropertyInfo*, KPropertyTexts> mClassTexts;
     /// By the page of the class, and whether its objects are the attributes of models.
     std::map<std::pair<const KNyxPropertyPage*, bool>, KClassRecords> mClassRecords;
     /// The files of the pictures that are embedded so far, by what they are called in the records.
     std::unordered_map<KString, KString> mMediaSources;
-    /// What the file holds by now, for the next save: the originals may be gone by then.
-    struct KEmbeddedMedium
-    {
-        KNyxWeakPointer<KNyxObject> user;
-        KString name; // as the user has it
-        KString path;
-        KString storedName; // empty for what only a whole read takes out
-    };
-    std::vector<KEmbeddedMedium> mEmbeddedMedia;
     /// Whether videos leave their media to the section of embedded files, as in texts.
     bool mHoldsMediaOnce = false;
     /// See KNyxStreamOptionsNyxWriter.

@@ -47,7 +47,7 @@ const char* KDocumentContent::GetName(const KNyxObject& object) const
 void KDocumentContent::AddMembers(KNyxDocument& document)
 {
     const size_t likelyCount = size_t(document.GetMemberCount());
-    mHomes.Reserve(likelyCount);
+    mHomes.reserve(likelyCount);
     mMembers.reserve(likelyCount);
     std::vector<KNyxDocument*> waiting{&document};
     while (!waiting.empty()) {
@@ -56,7 +56,7 @@ void KDocumentContent::AddMembers(KNyxDocument& document)
         mDocuments.push_back(holder);
         const size_t firstInner = waiting.size();
         for (int i = 0; KNyxObject* member = holder->GetMember(i); ++i) {
-            KNyxDocument*& home = mHomes[uintptr_t(member)];
+            KNyxDocument*& home = mHomes[member];
             if (home || mReplaced.Has(*member))
                 continue;
             home = holder;
@@ -111,7 +111,7 @@ void KDocumentContent::LeaveOutCurves()
         return;
     std::erase_if(mMembers, [&](const KMember& member) { return IsLeftOut(*member.object); });
     for (const KNyxObject* object : mLeftOut)
-        mHomes[uintptr_t(object)] = nullptr;
+        mHomes.erase(object);
 }
 
 void KDocumentContent::AddProducers(KNyxDocument& document)

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
-#include "nyxfilesdk/base/containers/id_map.h"
 #include "nyxfilesdk/base/text/text.h"
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
 
@@ -45,7 +44,11 @@ public:
     std::span<const KMember> GetMembers() const { return mMembers; }
     std::span<const KProducer> GetProducers() const { return mProducers; }
     /// The document that holds the object; null for none of these.
-    KNyxDocument* FindDocument(const KNyxObject* member) const { return mHomes.Find(uintptr_t(member)); }
+    KNyxDocument* FindDocument(const KNyxObject* member) const
+    {
+        const auto home = mHomes.find(member);
+        return home != mHomes.end() ? home->second : nullptr;
+    }
     /// Whether the file leaves the connection out.
     bool IsReplaced(const KNyxProperty& destination, const KNyxObject& source) const
     {
@@ -69,7 +72,7 @@ private:
     std::vector<KNyxDocument*> mDocuments;
     std::vector<KMember> mMembers;
     std::vector<KProducer> mProducers;
-    KIdMap<KNyxDocument> mHomes; // by the addresses of the members
+    std::unordered_map<const KNyxObject*, KNyxDocument*> mHomes; // by the members
     std::unordered_set<const KNyxObject*> mLeftOut;
     std::unordered_map<const KNyxObject*, KString> mNewNames;
 };

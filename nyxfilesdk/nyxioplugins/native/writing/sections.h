@@ -34,11 +34,8 @@ void WriteConnections(KRecordWriter& out, const KDocumentContent& content,
 /// The files that properties refer to, if they are wanted. Settles which of them the file holds, and where.
 void FindEmbeddedFiles(KRecordWriter& out, KNyxEmbeddedFilesAccumulator& files);
 /// What is too large leaves an error in the writer.
-void WriteEmbeddedFiles(KRecordWriter& out, const KDocumentContent& content,
-                        const KNyxEmbeddedFilesAccumulator& files);
-/// For files that hold none: logs the relative names that lead to a file from the document's former places
-/// alone.
-void WarnOfFilesLeftBehind(KRecordWriter& out, const KDocumentContent& content);
+void WriteEmbeddedFiles(KRecordWriter& out, const KNyxEmbeddedFilesAccumulator& files);
+
 /// Light, time line and default camera of a scene, if they are wanted: in the records of version 5.
 void WriteVersion5Settings(KRecordWriter& out);
 /// The takes of a scene, and which is the current one, in texts of version 7. Other files have a summary.

@@ -1,6 +1,5 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
@@ -115,7 +114,7 @@ KStoredNames::KStoredNames(const KDocumentContent& content, ELayout layout)
     for (const KDocumentContent::KMember& member : content.GetMembers()) {
         const kNyxClassId classId = member.object->GetClassId();
         if (IsRootNode(*member.object, written)) {
-            mByObject[uintptr_t(member.object)] = &mNames.emplace_back(kStoredRootName);
+            mByObject[member.object] = kStoredRootName;
         } else if (!classId.Is(KNyxShape::ClassId) && !classId.Is(KNyxDocumentInfo::ClassId)) {
             auto [turn, isNew] = classTurns.try_emplace(classId.GetClassIdInfo());
             if (isNew)
@@ -126,19 +125,18 @@ KStoredNames::KStoredNames(const KDocumentContent& content, ELayout layout)
 
     KUniqueNames taken;
     taken.Add(KNyxObject::StripPrefix(kStoredRootName));
-    mByObject.Reserve(content.GetMembers().size());
+    mByObject.reserve(content.GetMembers().size());
     if (const KNyxNode* switcher = layout == eEarly5 ? FindLooseSwitcher(*written) : nullptr) {
         std::erase_if(turns[0], [&](const auto& member) { return member.object == switcher; });
         taken.Add("Camera Switcher");
-        mByObject[uintptr_t(switcher)] = &mNames.emplace_back("Model::Camera Switcher");
+        mByObject[switcher] = "Model::Camera Switcher";
     }
     for (size_t turn = 0; turn < turns.size(); ++turn) {
         for (int number = 0; const auto [object, document] : turns[turn]) {
-            KMemoryReserve::Checkpoint();
             const KString name = MakeUnique(taken, paths[document] + GetName(content, *object, number++),
                                             turn != kOtherClasses,
                                             layout == eVersion6 && !object->GetNameSpacePrefix().IsEmpty());
-            mByObject[uintptr_t(object)] = &mNames.emplace_back(WithClassPrefix(*object, name));
+            mByObject[object] = WithClassPrefix(*object, name);
         }
     }
 }

@@ -1,10 +1,9 @@
 #pragma once
 
-#include "nyxfilesdk/base/containers/id_map.h"
 #include "nyxfilesdk/base/text/text.h"
 #include "nyxfilesdk/nyxioplugins/native/records/layout.h"
 
-#include <deque>
+#include <unordered_map>
 
 namespace nyxsdk_cm_infra
 {
@@ -27,13 +26,12 @@ public:
     /// Empty for null and for an object that the file does not hold.
     const KString& Get(const KNyxObject* object) const
     {
-        const KString* name = mByObject.Find(uintptr_t(object));
-        return name ? *name : mNone;
+        const auto name = mByObject.find(object);
+        return name != mByObject.end() ? name->second : mNone;
     }
 
 private:
-    std::deque<KString> mNames;
-    KIdMap<const KString> mByObject;
+    std::unordered_map<const KNyxObject*, KString> mByObject;
     KString mNone;
 };
 
