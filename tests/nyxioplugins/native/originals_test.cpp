@@ -246,10 +246,10 @@ TEST_P(Originals, AreKnownByNamesOfTheirOwnInALibraryThatIsMadeAnew)
         make(100);
         for (int i = 0; i < 4; ++i)
             Place(props, i);
-        const KLooks looks = GetLooks();
         SaveAs(mScene, "scene.nyx");
         OpenElsewhere();
-        EXPECT_EQ(GetLooks(), looks);
+        EXPECT_EQ(GetLooks(),
+                  (KLooks{{"chair", {100}}, {"stool", {101}}, {"lamp", {102}}, {"camera", {103}}}));
         OpenElsewhere([&] { make(200); });
         EXPECT_EQ(GetLooks(),
                   (KLooks{{"chair", {100, 200}}, {"stool", {101, 201}}, {"lamp", {202}}, {"camera", {203}}}));
