@@ -13,6 +13,7 @@ unshare --mount true 2>/dev/null || skip "nothing can be mounted here"
 (more_packages=debootstrap && . scripts/packages.sh) || skip "debootstrap can't be installed"
 
 root=$(mktemp -d)
+chmod 755 "$root" # as other users find it there
 trap 'rm -rf --one-file-system "$root"' EXIT
 # The mirror that this machine uses, whatever it is.
 mirror=$(apt-get indextargets --format '$(SITE)' 'Created-By: Packages' | grep -v security | head -n 1)
