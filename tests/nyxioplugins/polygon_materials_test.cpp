@@ -472,6 +472,12 @@ TEST_F(PolygonMaterials, OfNodesWithOneMeshStayWhenOthersLeave)
          "ccc ccc ccc"},
         {"one seat is taken off",
          [](const Chairs& chairs) { chairs[1]->RemoveMaterial(chairs[1]->GetMaterial(2)); }, "krb k-b kyb"},
+        {"a frame is taken off, and another chair ends",
+         [](const Chairs& chairs) {
+             chairs[2]->RemoveMaterial(chairs[2]->GetMaterial(0));
+             chairs[0]->Destroy();
+         },
+         "kgb -yb"},
         {"each gets a sorted list without the unused one, and all indices count anew",
          [](const Chairs& chairs) {
              for (KNyxNode* chair : chairs) {

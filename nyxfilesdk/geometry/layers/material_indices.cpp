@@ -201,11 +201,11 @@ void KMaterialIndices::FollowTogether(const KNyxLayerContainer& geometry, std::v
             fewest = &change;
     }
     std::vector<int> newPlaces;
-    for (size_t i = 0; fewest && i < used.size(); ++i) {
+    for (size_t i = 0; fewest && newPlaces.empty() && i < used.size(); ++i) {
         if (used[i] && fewest->places[i] != int(i))
             newPlaces = fewest->places;
     }
-    for (int& index : GetIndices())
+    for (int& index : newPlaces.empty() ? std::span<int>() : GetIndices())
         index = GetNewPlace(newPlaces, index);
 
     std::unordered_set<const KNyxNode*> ordered;
@@ -213,8 +213,9 @@ void KMaterialIndices::FollowTogether(const KNyxLayerContainer& geometry, std::v
         OrderMaterials(*change.node, FindOrder(change.materials, change.places, newPlaces));
         ordered.insert(change.node);
     }
-    for (int i = 0; KNyxNode* node = newPlaces.empty() ? nullptr : geometry.GetDstObject<KNyxNode>(i); ++i) {
-        if (ordered.contains(node))
+    for (int i = 0; KNyxNode* next = newPlaces.empty() ? nullptr : geometry.GetDstObject<KNyxNode>(i); ++i) {
+        const KNyxWeakPointer<KNyxNode> node = next; // null for one that is ending
+        if (!node || ordered.contains(node))
             continue;
         const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(*node);
         std::vector<int> places(materials.size());

@@ -142,7 +142,7 @@ static void ForEachSharedIndices(const KNyxNode& node, Function function)
     }
 }
 
-KMaterialChange::KMaterialChange(const KNyxNode& node, EKind kind) : mNode(node)
+KMaterialChange::KMaterialChange(KNyxNode& node, EKind kind) : mNode(&node)
 {
     if (kind == eAdding) {
         ForEachSharedIndices(node, [&](KMaterialIndices& indices) {
@@ -154,8 +154,10 @@ KMaterialChange::KMaterialChange(const KNyxNode& node, EKind kind) : mNode(node)
 
 KMaterialChange::~KMaterialChange()
 {
-    ForEachSharedIndices(mNode, [&](KMaterialIndices& indices) {
-        if (indices.HasExchanged(mNode))
+    if (!mNode)
+        return;
+    ForEachSharedIndices(*mNode, [&](KMaterialIndices& indices) {
+        if (indices.HasExchanged(*mNode))
             indices.Follow();
     });
 }
