@@ -30,19 +30,28 @@ file(READ ${EXAMPLES}/../README.md readme)
 string(REGEX MATCH "```cpp\n([^`]*)```.*```cpp\n([^`]*)```" blocks "${readme}")
 file(WRITE ${files}/house.cpp "${CMAKE_MATCH_1}")
 file(WRITE ${files}/meshes.cpp "${CMAKE_MATCH_2}")
+# The pieces of the tour are one program.
+file(READ ${EXAMPLES}/../docs/tour.md page)
+while(page MATCHES "```cpp\n([^`]*)```(.*)")
+    file(APPEND ${files}/tour.cpp "${CMAKE_MATCH_1}")
+    set(page "${CMAKE_MATCH_2}")
+endwhile()
 file(GLOB_RECURSE pc ${stage}/prefix/*/nyxsdk.pc)
 execute_process(COMMAND pkg-config --cflags --libs ${pc} OUTPUT_VARIABLE flags
     OUTPUT_STRIP_TRAILING_WHITESPACE COMMAND_ERROR_IS_FATAL ANY)
 separate_arguments(flags UNIX_COMMAND "${flags}")
 get_filename_component(libraries ${pc}/../.. ABSOLUTE)
-foreach(program house meshes)
-    run(c++ -std=c++20 ${program}.cpp ${flags} -Wl,-rpath,${libraries} -o ${program})
+# What the headers declare can be linked.
+expect(0 "^$" ${CMAKE_CURRENT_LIST_DIR}/hidden_functions.sh ${BUILD}/CMakeFiles/nyxsdk_objects.dir
+    ${libraries}/libnyxsdk-4_0.so ${stage}/prefix)
+foreach(program house meshes tour)
+    run(c++ -std=c++20 -Wall -Wextra -Werror ${program}.cpp ${flags} -Wl,-rpath,${libraries} -o ${program})
 endforeach()
 run(./house)
 expect(0 "^Read house.nyx: [0-9]+ objects\nWrote copy.nyx\n$" ${convert} house.nyx copy.nyx)
 
-# A project may also take the library in as a sub-folder, and needs no GoogleTest for that. Building the
-# library again would show nothing new: its own program is enough.
+# A project may also take the library in as a sub-folder, and needs no GoogleTest for that. It may make errors
+# of warnings that the library has. Building all of that again would show nothing new: one source is enough.
 file(WRITE ${stage}/parent/CMakeLists.txt "cmake_minimum_required(VERSION 3.25)
 project(parent CXX)
 include(CTest)
@@ -50,14 +59,20 @@ add_subdirectory(\"${EXAMPLES}/..\" nyxsdk)
 add_executable(house house.cpp)
 target_link_libraries(house PRIVATE nyxsdk::nyxsdk)")
 file(COPY ${files}/house.cpp DESTINATION ${stage}/parent)
-run(${CMAKE_COMMAND} -S ${stage}/parent -B ${stage}/parent/build -G Ninja -DCMAKE_DISABLE_FIND_PACKAGE_GTest=ON)
-run(${CMAKE_COMMAND} --build ${stage}/parent/build --target CMakeFiles/house.dir/house.cpp.o)
+run(${CMAKE_COMMAND} -S ${stage}/parent -B ${stage}/parent/build -G Ninja -DCMAKE_DISABLE_FIND_PACKAGE_GTest=ON
+    "-DCMAKE_CXX_FLAGS=-Wall -Wextra -Werror -Werror=shadow")
+run(${CMAKE_COMMAND} --build ${stage}/parent/build --target CMakeFiles/house.dir/house.cpp.o
+    nyxsdk/CMakeFiles/nyxsdk_objects.dir/nyxfilesdk/math/matrix.cpp.o)
 
 # The sample comes back whole.
 expect(0 "\n    board: KNyxMesh, 4 points, 4 UVs, skinned to bone, material wood with texture grain.ppm\n" ${sample})
 expect(0 "\n  bone, Lcl Translation Y: 0 at 0 s, 20 at 1 s, 0 at 2 s\n" ${sample} .)
 
-# So does its motion.
+expect(0 "\nlift: bone at 0 20 0\n  key 0\n  key 20\n.*\nhoist: flag at 0 100 0\n.*shows [^\n]*/grain.ppm\n.*\n  2 triangles"
+    ./tour sample.nyx)
+file(REMOVE ${files}/tour.dae ${files}/tour.nyx)
+
+# Its motion goes through all versions.
 run(${convert} sample.nyx copy.nyx)
 run(${convert} copy.nyx six.nyx binary6)
 run(${convert} six.nyx five.nyx encrypted5)

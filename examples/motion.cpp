@@ -10,37 +10,6 @@ using namespace nyxsdk_cm_infra;
 namespace
 {
 
-/// Gives the keys of a channel to the take: those of the X of a translation, or without a name those of a
-/// property that is one number.
-void CopyKeys(KNyxProperty property, KNyxAnimCurveNode* channel, const char* name, const char* takeName)
-{
-    auto* curve = channel->GetSrcObject<KNyxAnimCurveKFCurve>(0);
-    if (!curve || curve->KeyGetCount() == 0)
-        return;
-    property.GetKFCurveNode(true, takeName);
-    if (KFCurve* target = property.GetKFCurve(name, takeName))
-        target->CopyFrom(curve->GetKFCurve());
-}
-
-/// Nodes are evaluated from takes. A file of version 7 has stacks in their place, so each gets a take of its
-/// name, with the keys of its first layer. The stacks of older files have none, and their takes stay. From
-/// then on keys are edited in the takes: what changes in the stacks alone is in no file.
-void MakeTakes(KNyxScene* scene)
-{
-    for (int i = 0; auto* stack = scene->GetSrcObject<KNyxAnimStack>(i); ++i) {
-        scene->CreateTake(stack->GetName());
-        const auto* layer = stack->GetSrcObject<KNyxAnimLayer>(0);
-        for (int j = 0; auto* curveNode = layer ? layer->GetSrcObject<KNyxAnimCurveNode>(j) : nullptr; ++j) {
-            for (int k = 0; k < curveNode->GetDstPropertyCount(); ++k) {
-                const KNyxProperty property = curveNode->GetDstProperty(k);
-                CopyKeys(property, curveNode, nullptr, stack->GetName());
-                for (int l = 0; auto* channel = curveNode->GetSrcObject<KNyxAnimCurveNode>(l); ++l)
-                    CopyKeys(property, channel, channel->GetName(), stack->GetName());
-            }
-        }
-    }
-}
-
 void PrintMotion(KNyxScene* scene)
 {
     KTime start(KTIME_PLUS_INFINITY), stop(KTIME_MINUS_INFINITY); // widened to what has keys
@@ -71,7 +40,9 @@ int main(int argc, char** argv)
         importer->SetFileFormat(format);
     const bool isRead = importer->Initialize(file) && importer->Import(scene);
     if (isRead) {
-        MakeTakes(scene);
+        // Nodes are evaluated from takes. A file of version 7 has stacks in their place.
+        for (int i = 0; const auto* stack = scene->GetSrcObject<KNyxAnimStack>(i); ++i)
+            scene->CreateTake(stack->GetName());
         KArrayTemplate<KString*> takes;
         scene->FillTakeNameArray(takes);
         for (int i = 0; i < takes.GetCount(); ++i) {

@@ -1,6 +1,6 @@
 #pragma once
 
-// All that a host needs: every public header of the library.
+// All that a host needs: every public header of the library. docs/tour.md shows what is where.
 
 #if __cplusplus < 202002L
 #error "This library needs C++20: compile with -std=c++20"

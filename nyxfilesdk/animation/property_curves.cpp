@@ -49,11 +49,8 @@ void Exchange(KFCurveNode& channel, const int (&sources)[3], const nyxVectorTemp
         old[i].reset(sources[i] != i ? curves[i]->Copy() : nullptr);
     }
     for (int i = 0; i < 3; ++i) {
-        if (sources[i] == i)
-            continue;
-        const KFCurve& source = *old[sources[i]];
-        curves[i]->CopyFrom(source);
-        curves[i]->SetStandsForKeys(source.StandsForKeys()); // the keys that were here have only moved
+        if (sources[i] != i)
+            curves[i]->CopyFrom(*old[sources[i]]);
     }
 }
 
@@ -166,116 +163,14 @@ void ForEachValue(const KFCurveNode& channel, const KNyxProperty& property, Func
 
 } // namespace
 
-bool HasOwnValue(const KNyxTakeNode& take, const KNyxProperty& property, double precision)
+std::vector<KFCurve*> FindPoses(const KFCurveNode& channel, const KNyxProperty& property, double precision)
 {
-    const KFCurveNode* channel = take.FindChannel(property);
-    bool hasOwn = channel && channel->KeyGetCount(true) > 0;
-    if (channel && !hasOwn)
-        ForEachValue(*channel, property, [&](const KFCurve& curve, double value) {
-            hasOwn |= !curve.FollowsProperty() && IsOther(curve.GetValue(), value, precision);
-        });
-    return hasOwn;
-}
-
-bool FollowsOriginal(const KNyxProperty& property, const KNyxTakeNode& take)
-{
-    const KNyxObject* object = property.GetNyxObject();
-    if (!object || !object->IsAReferenceTo() || property.GetValueInheritType() != eInherit)
-        return false;
-    const KFCurveNode* channel = take.FindChannel(property);
-    return channel && channel->KeyGetCount(true) == 0;
-}
-
-bool RepeatsValues(const KFCurveNode& channel, const KFCurveNode& original)
-{
-    std::vector<float> values;
-    ForEachCurve(original, nullptr, false, [&](const KFCurve& curve) { values.push_back(curve.GetValue()); });
-    size_t place = 0;
-    bool repeats = true;
-    ForEachCurve(channel, nullptr, false, [&](const KFCurve& curve) {
-        repeats &= curve.FollowsProperty() ||
-                   (place < values.size() && !IsOther(curve.GetValue(), values[place], kPrecisionOfTexts));
-        ++place;
+    std::vector<KFCurve*> poses;
+    ForEachValue(channel, property, [&](KFCurve& curve, double value) {
+        if (curve.KeyGetCount() == 0 && IsOther(curve.GetValue(), value, precision))
+            poses.push_back(&curve);
     });
-    return repeats;
-}
-
-bool KTakeProperty::Differs() const
-{
-    if (!mDiffers) {
-        const auto* object = KNyxCast<KNyxTakeNodeContainer>(mProperty.GetNyxObject());
-        int take = object ? object->GetTakeNodeCount() - 1 : 0;
-        while (take > 0 && !HasOwnValue(*object->GetTakeNode(take), mProperty, kPrecisionOfCurves))
-            --take;
-        mDiffers = take > 0;
-    }
-    return *mDiffers;
-}
-
-bool KTakeProperty::HasStackKeys(const char* takeName) const
-{
-    if (!mStacks) {
-        mStacks.emplace();
-        for (int i = 0; auto* node = mProperty.GetSrcObject<KNyxAnimCurveNode>(i); ++i) {
-            const auto* layer = node->GetDstObject<KNyxAnimLayer>();
-            const auto* stack = layer ? layer->GetDstObject<KNyxAnimStack>() : nullptr;
-            if (stack && HasKeys(*node))
-                mStacks->insert(stack->GetName());
-        }
-    }
-    return mStacks->contains(KString::ViewOf(takeName));
-}
-
-std::vector<KTakeProperty> ListTakeProperties(const KNyxObject& object)
-{
-    std::vector<KTakeProperty> properties;
-    for (KNyxProperty property = object.GetFirstProperty(); property.IsValid();
-         property = object.GetNextProperty(property)) {
-        if (property.GetFlag(eFlagAnimatable))
-            properties.push_back({property});
-    }
-    return properties;
-}
-
-std::vector<KFCurve*> FindHeldValues(const KNyxTakeNode& take, const KTakeProperty& animated)
-{
-    const KNyxProperty& property = animated.mProperty;
-    std::vector<KFCurve*> held;
-    const KFCurveNode* channel = take.FindChannel(property);
-    if (!channel)
-        return held;
-    // A file has all curves of a channel as long as one has keys. So when the last keys go, all stand for
-    // them. Without any keys, what was set for the take counts, unless a stack has keys there. As soon as
-    // takes differ, that holds for the property's own value too: it would change with the next take's.
-    bool isEmptied = false;
-    const bool hasKeys = channel->KeyGetCount() > 0;
-    if (!hasKeys)
-        ForEachCurve(*channel, nullptr, false, [&](KFCurve& curve) { isEmptied |= curve.StandsForKeys(); });
-    const auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
-    const bool mayHavePose = object && &take != object->GetDefaultTakeNode();
-    ForEachValue(*channel, property, [&](KFCurve& curve, double value) {
-        if (curve.KeyGetCount() > 0)
-            return;
-        const bool isHeld = IsOther(curve.GetValue(), value, kPrecisionOfCurves) &&
-                            (isEmptied || curve.StandsForKeys() || (mayHavePose && hasKeys));
-        if (isHeld || (mayHavePose && !hasKeys && !curve.FollowsProperty() && animated.Differs() &&
-                       !animated.HasStackKeys(take.GetName())))
-            held.push_back(&curve);
-    });
-    if (channel->LayerGet())
-        ForEachCurve(*channel->LayerGet(), nullptr, true, [&](KFCurve& curve) {
-            if (curve.StandsForKeys())
-                held.push_back(&curve);
-        });
-    return held;
-}
-
-void KeyHeldValues(const KNyxTakeNode& take, const KTakeProperty& animated, KTime start)
-{
-    for (KFCurve* curve : FindHeldValues(take, animated)) {
-        const KTime first = take.FindKFCurveNode()->GetFirstKeyTime(nullptr, true);
-        curve->KeyAppendFast(first == KTIME_MINUS_INFINITY ? start : first, curve->GetValue());
-    }
+    return poses;
 }
 
 void ScaleCurves(const KNyxProperty& property, double factor, int component)
@@ -284,14 +179,14 @@ void ScaleCurves(const KNyxProperty& property, double factor, int component)
         return;
     const KSpecialChannel* special = FindSpecialChannel(property.GetName());
     const bool layersMultiply = special && special->mLayerType == KFCurveNode::eLayerMultiplicative;
-    auto scale = [factor](KFCurve& curve) {
-        const bool followsProperty = curve.FollowsProperty();
-        curve.KeyScaleValueAndTangeant(false, float(factor));
-        if (followsProperty)
-            curve.SetFollowsProperty();
-    };
+    auto scale = [factor](KFCurve& curve) { curve.KeyScaleValueAndTangeant(false, float(factor)); };
 
     ForEachChannel(property, [&](KFCurveNode& channel, bool isBase) {
+        if (isBase) // however often a scene is converted, what shows the property must not become a pose
+            ForEachValue(channel, property, [](KFCurve& curve, double value) {
+                if (curve.KeyGetCount() == 0 && !IsOther(curve.GetValue(), value, kPrecisionOfCurves))
+                    curve.SetValue(float(value));
+            });
         const KFCurveNode* chosen =
             component < 0 ? &channel : channel.FindRecursive(GetComponentName(component));
         if (chosen && (isBase || !layersMultiply))

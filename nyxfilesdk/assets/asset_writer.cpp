@@ -5,7 +5,6 @@
 #include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/documents/library.h"
-#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -52,7 +51,7 @@ class KNyxMissingUrlHandlerAsset : public KNyxProcessorXRefCopy::KNyxMissingUrlH
 class KKeptFileNames
 {
 public:
-    explicit KKeptFileNames(KNyxDocument& document) : mInfo(document.GetDocumentInfo()), mFileNotes(document)
+    explicit KKeptFileNames(KNyxDocument& document) : mInfo(document.GetDocumentInfo())
     {
         if (mInfo) {
             mUrl = mInfo->DocumentUrl.Get();
@@ -82,21 +81,8 @@ private:
     nyxURI mUrl;
     nyxURI mSourceUrl;
     KString mWorkingFolder;
-    KKeptFileNotes mFileNotes;
     std::vector<std::pair<KNyxWeakPointer<KNyxVideo>, KString>> mVideos;
 };
-
-/// Should the library's own media be gone before its next write, the file that was written still holds them.
-void NoteWrittenMedia(KNyxProcessorXRefCopy& copier)
-{
-    for (const auto& object : copier.GetUpdatedProperties()) {
-        for (const auto& record : object.GetValue()) {
-            const KNyxPropertyUpdate& update = record.GetValue();
-            if (update.mOwner)
-                RenameMedia(*update.mOwner, update.mProperty.Get<KString>(), update.mOldValue);
-        }
-    }
-}
 
 } // namespace
 
@@ -180,10 +166,7 @@ bool KNyxAssetWriter::WriteStandaloneLibrary(KNyxLibrary& library, const char* f
     ConnectAllVideos(library);
     // Users go on editing their own files, and the next library is to have these.
     const KNyxProcessorXRefCopy::KNyxAutoRevertPropertyChanges revert(copier);
-    if (!ExportLibrary(library, fileName, copier))
-        return false;
-    NoteWrittenMedia(*copier);
-    return true;
+    return ExportLibrary(library, fileName, copier);
 }
 
 bool KNyxAssetWriter::WritePackagedReferenceLibrary(KNyxLibrary& library, const char* archiveName)

@@ -9,7 +9,6 @@
 #include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/documents/library.h"
-#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
@@ -26,8 +25,7 @@
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 
-#include <array>
-#include <cstddef>
+#include <cstdint>
 #include <numeric>
 #include <optional>
 #include <unordered_map>
@@ -86,8 +84,7 @@ bool MoveAlone(KNyxObject& object, KNyxDocument* document)
         document && (object.IsConnectedDstObject(document) || object.ConnectDstObject(document));
     if (!isMoved || KEndingGuard::HasEnded(&object) || KEndingGuard::HasEnded(document))
         return false;
-    KKeptFiles::Settle(object);
-    NoteJoining(object);
+    ForgetFolders(object);
     if (auto* curves = KNyxCast<KNyxAnimCurveNode>(&object))
         MoveToTwinLayers(*curves, *document);
     else if (auto* animated = KNyxCast<KNyxTakeNodeContainer>(&object);
@@ -138,31 +135,20 @@ bool LiesIn(const KNyxDocument* inner, const KNyxDocument& outer)
 }
 
 /// Whether the test holds for any number below the count. Those who share something mostly leave it in order,
-/// the first or the last one first. Leaps find those that are left in any other order, too. The hint is the
-/// place of the one that was found last: many may ask for it when few are left.
+/// the first or the last one first. Leaps find those that are left in any other order, too.
 template <class Test>
-bool IsAny(int count, Test test, int* hint = nullptr)
+bool IsAny(int count, Test test)
 {
-    if (count > 0 && ((hint && *hint < count && test(*hint)) || test(count - 1)))
+    if (count > 0 && test(count - 1))
         return true;
     int leap = std::max(1, int(count * 0.618));
     while (std::gcd(leap, count) != 1)
         ++leap;
     for (int64_t i = 0, place = 0; i < count; ++i, place = (place + leap) % count) {
-        if (test(int(place))) {
-            if (hint)
-                *hint = int(place);
+        if (test(int(place)))
             return true;
-        }
     }
     return false;
-}
-
-/// The hint for those who share the object. Others may have the same one: it only costs them time.
-int* GetHint(const KNyxObject& object)
-{
-    static thread_local std::array<int, 509> hints{};
-    return &hints[std::hash<const void*>()(&object) / alignof(std::max_align_t) % hints.size()];
 }
 
 bool IsRootNode(const KNyxObject& object, const KNyxDocument& home)
@@ -230,7 +216,7 @@ const KNyxDocument* FindFormerHome(const KNyxObject& object, const KNyxDocument&
 
 /// Whether the test holds for any that the follower tells of: nodes, and in a group other followers as well.
 template <class Test>
-bool TellsOfAny(const KNyxObject& follower, Test test, int* hint = nullptr)
+bool TellsOfAny(const KNyxObject& follower, Test test)
 {
     const bool isGroup = IsGroup(follower);
     auto isOne = [&](const KNyxObject* object) {
@@ -240,7 +226,7 @@ bool TellsOfAny(const KNyxObject& follower, Test test, int* hint = nullptr)
     };
     if (const auto* pose = KNyxCast<KNyxPose>(&follower)) {
         auto isNode = [&](int i) { return isOne(pose->GetNode(i)); };
-        return IsAny(pose->GetCount(), isNode, hint);
+        return IsAny(pose->GetCount(), isNode);
     }
     if (const auto* constraint = KNyxCast<KNyxConstraint>(&follower);
         constraint && isOne(constraint->GetConstrainedObject()))
@@ -249,7 +235,7 @@ bool TellsOfAny(const KNyxObject& follower, Test test, int* hint = nullptr)
     for (int id = 0; id != -1; id = page->GetNextConnected(id)) {
         const KNyxProperty property(KNyxPropertyHandle(page, id));
         auto isSource = [&](int i) { return isOne(property.GetSrc(i).GetNyxObject()); };
-        if (IsAny(property.GetSrcCount(), isSource, hint))
+        if (IsAny(property.GetSrcCount(), isSource))
             return true;
     }
     return false;
@@ -261,7 +247,7 @@ bool HasNodesIn(const KNyxDocument& home, const KNyxObject& follower)
     auto isAtHome = [&](const KNyxObject& object) {
         return object.GetDocument() == &home && !IsRootNode(object, home);
     };
-    return TellsOfAny(follower, isAtHome, GetHint(follower));
+    return TellsOfAny(follower, isAtHome);
 }
 
 /// What the implementation shades: hosts connect such objects into it, descriptions it into them. Null for
@@ -272,22 +258,6 @@ KNyxObject* AsShaded(const KNyxProperty& end)
     const bool isShaded = object && !object->GetClassId().Is(KNyxClassKind::eDocument) &&
                           !object->Is(KNyxBindingTableBase::ClassId);
     return isShaded ? object : nullptr;
-}
-
-/// The document of the object. One without any belongs where it is used.
-KNyxDocument* FindPlaceOfUse(const KNyxObject& object)
-{
-    constexpr int kMostSteps = 1000; // objects may even use each other
-    const KNyxObject* next = &object;
-    for (int step = 0; next && !next->GetDocument() && step < kMostSteps; ++step) {
-        const KNyxProperty& root = next->GetRootProperty();
-        next = nullptr;
-        for (int i = 0, count = root.GetDstCount(); i < count && !(next && next->GetDocument()); ++i) {
-            const KNyxObject* user = root.GetDst(i).GetNyxObject();
-            next = user && (!next || user->GetDocument()) ? user : next;
-        }
-    }
-    return next ? next->GetDocument() : nullptr;
 }
 
 /// The document of a user outside the one that the object lies in.
@@ -309,7 +279,7 @@ KNyxDocument* FindUserElsewhere(const KNyxObject& object, const KNyxDocument& ho
     }
     for (int i = 0, count = root.GetDstCount(); i < count; ++i) {
         const KNyxObject* user = root.GetDst(i).GetNyxObject();
-        KNyxDocument* document = user ? FindPlaceOfUse(*user) : nullptr;
+        KNyxDocument* document = user ? user->GetDocument() : nullptr;
         if (document && document != &home && !LiesIn(document, home) && !user->Is(KNyxCollection::ClassId) &&
             !IsFollower(*user) && !user->Is(KNyxImplementation::ClassId) &&
             !user->Is(KNyxBindingTableBase::ClassId))
@@ -433,7 +403,7 @@ bool IsNeededAtHome(const KNyxObject& object, const KNyxDocument* target)
         const KNyxDocument* document = user->GetDocument();
         return document == home || (isInner && document && document != target && LiesIn(home, *document));
     };
-    return IsAny(root.GetDstCount(), needsIt, GetHint(object));
+    return IsAny(root.GetDstCount(), needsIt);
 }
 
 void MoveToDocument(KNyxObject& object, KNyxDocument* document)
@@ -527,7 +497,9 @@ void HandOverMembers(KNyxDocument& document)
         KNyxObject* member = source.IsRoot() ? source.GetNyxObject() : nullptr;
         if (!member)
             continue;
-        KKeptFiles::HandOverToInstances(*member);
+        // Instances elsewhere inherit its names, which have counted from here.
+        if (member->GetReferencedByCount() > 0)
+            KeepFiles(*member, GetFolders(*member), {});
         const kNyxClassId classId = member->GetClassId();
         if (classId.Is(eNode) || classId.Is(eDocument))
             continue;

@@ -7,7 +7,6 @@
 #include "nyxfilesdk/base/containers/name_places.h"
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/document_info.h"
-#include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/objects/ending_guard.h"
@@ -122,9 +121,8 @@ KNyxObject* KNyxDocument::Clone(KNyxObject* container, ECloneType type) const
 void KNyxDocument::Clear()
 {
     SetDocumentInfo(nullptr);
-    if (KForeignNames* names = KForeignNames::Find(this))
-        *names = {};
     if (const auto& extras = KNyxObjectInternal::Of(*this).mExtras) {
+        extras->mMediaNotes = nullptr;
         for (const KString& name : std::exchange(extras->mPropertiesOfFile, {})) {
             if (KNyxProperty property = FindPropertyHierarchical(name); property.IsValid())
                 property.DestroyRecursively();
@@ -199,15 +197,15 @@ void KNyxDocument::SetDocument(KNyxDocument* parent)
     if (parent == current || (parent && Holds(*this, *parent)))
         return;
     // What its members name may lie where the document around it does.
-    std::optional<KKeptFilesOfMembers> files;
+    std::optional<KKeptFiles> files;
     if (current) {
-        files.emplace(*this, KKeptFiles::eObjectMoves);
+        files.emplace(*this);
         DisconnectDstObject(current);
     }
     if (parent && !IsConnectedDstObject(parent))
         ConnectDstObject(parent);
     if (files)
-        files->Correct();
+        files->Keep();
     if (!parent)
         return;
     // Its members are animated by layers of the scene around it.

@@ -81,8 +81,10 @@ public:
     int GetReferencingObjects(const KNyxDocument* document, KArrayTemplate<KNyxObject*>& objects) const;
 
     // Takes. Each member that can be animated has its own, which these keep in step by name. They go on after
-    // a failure and return false when there was one.
+    // a failure and return false when there was one. Keys in the take "Default" are in no native file.
 
+    /// Where the document has an animation stack of that name, the new takes begin with the keys of its first
+    /// layer.
     bool CreateTake(const char* name);
     /// An animation stack of that name stays, and with it the motion in files: it is to be destroyed as well.
     bool RemoveTake(const char* name);

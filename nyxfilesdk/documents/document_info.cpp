@@ -83,7 +83,6 @@ KNyxDocumentInfo& KNyxDocumentInfo::operator=(const KNyxDocumentInfo& other)
     mRevision = other.mRevision;
     mComment = other.mComment;
     mSceneThumbnail = other.mSceneThumbnail;
-    mFormerFolders = other.mFormerFolders;
     mWorkingFolder = other.mWorkingFolder;
     CopyPropertiesFrom(other);
     return *this;

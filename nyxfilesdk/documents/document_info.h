@@ -54,15 +54,10 @@ public:
     const KString& GetWorkingFolder() const { return mWorkingFolder; }
     void SetWorkingFolder(const KString& folder) { mWorkingFolder = folder; }
 
-    /// Where the document's file has been before. What its relative names lead to may still lie there. These
-    /// folders are not saved.
-    const std::vector<KString>& GetFormerFolders() const { return mFormerFolders; }
-    void SetFormerFolders(std::vector<KString> folders) { mFormerFolders = std::move(folders); }
-
     /// Empties all but DocumentUrl and SrcDocumentUrl.
     void Clear();
 
-    /// Copies the texts, the thumbnail, the former folders and all properties, but not the name.
+    /// Copies the texts, the thumbnail and all properties, but not the name.
     KNyxDocumentInfo& operator=(const KNyxDocumentInfo& other);
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
 
@@ -74,7 +69,6 @@ private:
     friend class KNyxDocument;
 
     KNyxWeakPointer<KNyxThumbnail> mSceneThumbnail;
-    std::vector<KString> mFormerFolders;
     KString mWorkingFolder;
     KNyxDocument* mDocument = nullptr; // the one that owns this
 };

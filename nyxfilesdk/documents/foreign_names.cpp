@@ -2,7 +2,6 @@
 
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/xref_manager.h"
-#include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/object_internal.h"
@@ -118,7 +117,7 @@ bool BeginsLikeDescription(std::string_view beginning)
     return false;
 }
 
-bool LooksLikePartOfScene(const KString& path)
+bool HasContentOfMedium(const KString& path)
 {
     constexpr size_t kMostBytes = 64 << 10; // a description may begin with a long comment
     platform::KDiskFile file;
@@ -136,16 +135,8 @@ bool LiesIn(const KString& folder, const KString& realPath)
     const KString realFolder = platform::GetRealFolder(folder) + "/";
     if (realFolder.GetLen() <= 1 || !realPath.View().starts_with(realFolder.View()))
         return false;
-    std::string_view name = realPath.View().substr(realFolder.GetLen() - 1);
-    const KString outOfScenes = "/" + KString(kFolderBehindLink) + "/";
-    if (name.starts_with(outOfScenes.View()))
-        name.remove_prefix(outOfScenes.GetLen() - 1);
-    return name.find("/.") == std::string_view::npos;
+    return realPath.View().find("/.", realFolder.GetLen() - 1) == std::string_view::npos;
 }
-
-bool IsCalledLikePartOfScene(const KString& path) { return KForeignNames::GetKey(path).IsEmpty(); }
-
-KString GetFolder(const KString& path) { return MakeFullPathNoClean(KFullPath(path), ""); }
 
 template <class Function>
 void ForEachName(const KNyxObject& object, Function function)
@@ -172,113 +163,56 @@ void ForEachName(const KNyxObject& object, Function function)
 
 } // namespace
 
-KString KForeignNames::GetKey(const KString& name)
+bool IsCalledLikeMedium(const KString& name)
 {
-    const KString file = nyxURI(name).ConvertToFileName(), cleaned = KCleanPath(file);
-    const KString& key = cleaned.IsEmpty() ? file : cleaned;
-    KString stem = key, extension = ExtractFileExtension(stem).Lower();
+    KString stem = nyxURI(name).ConvertToFileName(), extension = ExtractFileExtension(stem).Lower();
     // The pictures of a film may be called "a.tga.0001".
     while (!extension.IsEmpty() &&
            extension.View().find_first_not_of("0123456789") == std::string_view::npos) {
         stem = stem.Left(stem.GetLen() - extension.GetLen() - 1);
         extension = ExtractFileExtension(stem).Lower();
     }
-    return IsOneOf(kExtensions, extension) || IsOneOf(kShaders, extension) ? KString() : key;
+    return IsOneOf(kExtensions, extension) || IsOneOf(kShaders, extension);
 }
 
-KForeignNames* KForeignNames::Find(const KNyxDocument* document)
+void NoteForeignFiles(const KNyxDocument& document, uint64_t firstNewId, const std::vector<KString>& folders)
 {
-    const auto* extras =
-        document ? KNyxObjectInternal::Of(const_cast<KNyxDocument&>(*document)).mExtras.get() : nullptr;
-    return extras ? extras->mForeignNames.get() : nullptr;
-}
-
-KForeignNames& KForeignNames::Make(KNyxDocument& document)
-{
-    auto& names = KNyxObjectInternal::Of(document).MakeExtras().mForeignNames;
-    if (!names)
-        names = std::make_shared<KForeignNames>();
-    return *names;
-}
-
-void KForeignNames::Rename(const KNyxDocument* document, const KString& name, const KString& newName)
-{
-    KForeignNames* names = Find(document);
-    if (names && names->mNames.contains(GetKey(name)))
-        names->mNames.insert(GetKey(newName));
-}
-
-std::set<KString> KForeignNames::List(const KNyxObject& object)
-{
-    std::set<KString> keys;
-    ForEachName(object, [&](const KString& name) {
-        if (KString key = GetKey(name); !key.IsEmpty())
-            keys.insert(std::move(key));
-    });
-    return keys;
-}
-
-KForeignNamesOfFile::KForeignNamesOfFile(const KNyxDocument& document)
-    : mDocument(document), mFirstId(KNyxObjectInternal::GetNextUniqueId())
-{}
-
-void KForeignNamesOfFile::Note(const KString& fileName, const std::vector<KString>& mediaFolders) const
-{
-    std::vector<KString> folders;
-    if (!fileName.IsEmpty()) {
-        folders.push_back(GetFolder(ExtractDirectoryFromFilePath(fileName)));
-        folders.push_back(GetFolder(ChangeFileExtension(fileName, ".qmd")));
-    }
-    for (const KString& folder : mediaFolders) {
-        if (!folder.IsEmpty())
-            folders.push_back(GetFolder(folder));
-    }
-    mDocument.ForEachHeld<KNyxDocument>([&](const KNyxObject& object) {
-        if (object.GetUniqueID() < mFirstId)
-            return;
-        for (const KString& key : KForeignNames::List(object)) {
-            KNyxDocument* home = object.GetDocument();
-            if (!home)
+    KNyxXRefManager& xrefs = document.GetNyxSdkManager()->GetXRefManager();
+    const auto noteNames = [&](const KNyxObject& object, const KNyxDocument* home) {
+        ForEachName(object, [&](const KString& name) {
+            KString path;
+            if (name.IsEmpty() || IsCalledLikeMedium(name) || !xrefs.GetResolvedUrl(name, home, path))
                 return;
-            KForeignNames& names = KForeignNames::Make(*home);
-            names.mNames.insert(key);
-            for (const KString& folder : folders) {
-                if (GetIsRelativePath(key)) // which may become a full path later on
-                    names.mNames.insert(KFullPath(MakeFullPathNoClean(folder, key)));
-                if (std::ranges::find(names.mFolders, folder) == names.mFolders.end())
-                    names.mFolders.push_back(folder);
-            }
-        }
+            path = platform::GetRealPath(KFullPath(path));
+            if (std::ranges::none_of(folders, [&](const KString& folder) { return LiesIn(folder, path); }))
+                xrefs.mForeignFiles.insert(path);
+        });
+    };
+    document.ForEachHeld<KNyxDocument>([&](const KNyxObject& object) {
+        if (object.GetUniqueID() < firstNewId)
+            return;
+        noteNames(object, object.GetDocument());
+        // What stands for a missing original came with the file, and lies in no document.
+        if (const KNyxObject* original = object.GetReferenceTo(); original && !original->GetDocument())
+            noteNames(*original, object.GetDocument());
     });
 }
 
-bool MayGoAlong(const KNyxObject& user, const KString& name, const KString& path)
+bool MayGoAlong(const KNyxObject& user, const KString& path)
 {
-    const KString keys[] = {KForeignNames::GetKey(name), KForeignNames::GetKey(path)};
-    const KForeignNames* names = nullptr;
-    // What an instance inherits is named by its original.
-    for (const KNyxObject* holder = &user; holder && !names; holder = holder->GetReferenceTo()) {
-        names = KForeignNames::Find(holder->GetDocument());
-        if (names &&
-            std::ranges::none_of(keys, [&](const KString& key) { return names->mNames.contains(key); }))
-            names = nullptr;
-    }
+    const KNyxXRefManager& xrefs = user.GetNyxSdkManager()->GetXRefManager();
     const KString full = platform::GetRealPath(KFullPath(path));
     // A stranger's link may be called like a picture.
-    if (!names)
-        return !IsCalledLikePartOfScene(path) || IsCalledLikePartOfScene(full) || LooksLikePartOfScene(full);
-    platform::KFileStatus status;
-    if (!platform::GetStatus(full, status) || !status.mIsFile || status.mSize == 0)
-        return false;
-    const KNyxXRefManager& projects = user.GetNyxSdkManager()->GetXRefManager();
-    for (int i = 0; i < projects.GetXRefProjectCount(); ++i) {
-        if (KString::ViewOf(projects.GetXRefProjectName(i)) != KNyxXRefManager::sLastMediaProject &&
-            LiesIn(GetFolder(projects.GetXRefProjectUrl(i)), full))
+    const bool isDisguised = IsCalledLikeMedium(path) && !IsCalledLikeMedium(full);
+    if (full.IsEmpty() || !(isDisguised || xrefs.mForeignFiles.contains(full)))
+        return true;
+    for (int i = 0; i < xrefs.GetXRefProjectCount(); ++i) {
+        if (KString::ViewOf(xrefs.GetXRefProjectName(i)) != KNyxXRefManager::sLastMediaProject &&
+            LiesIn(KFullPath(xrefs.GetXRefProjectUrl(i)), full))
             return true;
     }
-    return std::ranges::any_of(names->mFolders,
-                               [&](const KString& folder) { return LiesIn(folder, full); }) ||
-           LooksLikePartOfScene(full);
+    platform::KFileStatus status;
+    return platform::GetStatus(full, status) && status.mIsFile && HasContentOfMedium(full);
 }
 
 bool IsPartOfShader(const KString& path)
@@ -290,7 +224,7 @@ bool IsPartOfShader(const KString& path)
 bool MayGoAlongWithShader(const KString& shader, const KString& path)
 {
     const KString full = platform::GetRealPath(KFullPath(path));
-    return IsCalledLikePartOfScene(full) || IsPartOfShader(full) ||
+    return IsCalledLikeMedium(full) || IsPartOfShader(full) ||
            LiesIn(ExtractDirectoryFromFilePath(KFullPath(shader)), full);
 }
 

@@ -1,16 +1,16 @@
 #include "nyxfilesdk/documents/kept_files.h"
 
 #include "nyxfilesdk/documents/document_info.h"
-#include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/geometry/deformers/vertex_cache.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/scene/attributes/light.h"
+#include "nyxfilesdk/scene/container.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/images/video.h"
 
@@ -21,6 +21,28 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
+/// Whether the relative name beside this one is what leads to the file.
+bool LeadsNowhere(const KString& name)
+{
+    platform::KFileStatus status;
+    return name.IsEmpty() || (!GetIsRelativePath(name) && !platform::GetStatus(name, status));
+}
+
+/// Those of the object's own that name files.
+std::vector<KNyxProperty> GetNamingProperties(const KNyxObject& object)
+{
+    std::vector<KNyxProperty> properties = KNyxXRefManager::GetUrlProperties(object);
+    if (const auto* light = KNyxCast<KNyxLight>(&object);
+        light && KNyxXRefManager::GetHolder(light->FileName) == light)
+        properties.push_back(light->FileName);
+    if (const auto* container = KNyxCast<KNyxContainer>(&object))
+        properties.push_back(container->TemplatePath);
+    if (const auto* cache = KNyxCast<KNyxCache>(&object);
+        cache && KNyxXRefManager::GetHolder(cache->CacheAbsoluteFileName) == cache)
+        properties.push_back(cache->CacheAbsoluteFileName);
+    return properties;
+}
+
 /// Calls the function with each text of the object's own that names files, with "|" between them, and stores
 /// what it changes.
 template <class Function>
@@ -30,397 +52,176 @@ void ForEachText(KNyxObject& object, Function function)
         if (!text.IsEmpty() && function(text))
             store(text);
     };
-    for (KNyxProperty property : KNyxXRefManager::GetUrlProperties(object))
+    for (KNyxProperty& property : GetNamingProperties(object))
         update(property.Get<KString>(), [&](const KString& text) { property.Set(text); });
-    if (auto* texture = KNyxCast<KNyxTexture>(&object)) {
+    auto updateRelativeName = [&](auto& user) {
+        if (LeadsNowhere(user.GetFileName()))
+            update(user.GetRelativeFileName(), [&](const KString& text) { user.SetRelativeFileName(text); });
+    };
+    if (auto* texture = KNyxCast<KNyxTexture>(&object); texture && texture->HasOwnPicture()) {
         update(texture->GetFileName(), [&](const KString& text) {
             texture->HasOwnFileName() ? void(texture->SetFileName(text)) : texture->FollowVideo(text);
         });
-    } else if (auto* light = KNyxCast<KNyxLight>(&object)) {
-        update(light->FileName.Get(), [&](const KString& text) { light->FileName.Set(text); });
+        updateRelativeName(*texture);
+    } else if (auto* video = KNyxCast<KNyxVideo>(&object);
+               video && KNyxXRefManager::GetHolder(video->Path) == video) {
+        updateRelativeName(*video);
     }
 }
 
-/// Calls the function with each relative name in the text, and returns whether it has changed any.
+/// Calls the function with each name in the text, and returns whether it has changed any.
 template <class Function>
 bool ReplaceNames(KString& text, Function function)
 {
     std::vector<KString> names = KNyxXRefManager::SplitUrls(text);
     bool isChanged = false;
-    for (KString& name : names) {
-        if (name.Find("://") < 0 && GetIsRelativePath(name))
-            isChanged |= function(name);
-    }
+    for (KString& name : names)
+        isChanged |= function(name);
     if (isChanged)
         text = KNyxXRefManager::JoinUrls(names);
     return isChanged;
 }
 
-/// Writers look for the relative name of a picture that is missing under its full one.
-bool NeedsRelativeName(const KNyxTexture& texture)
+bool HasRelativeNames(const KNyxObject& object)
 {
-    const KString name = texture.GetFileName();
-    platform::KFileStatus status;
-    return !name.IsEmpty() && !GetIsRelativePath(name) && GetIsRelativePath(texture.GetRelativeFileName()) &&
-           !platform::GetStatus(name, status);
+    bool hasAny = false;
+    ChangeFileNames(const_cast<KNyxObject&>(object), [&](const KString& name) {
+        hasAny |= GetIsRelativePath(name);
+        return false;
+    });
+    return hasAny;
 }
 
-/// Where a missing file would be: beside that of the document, not among the media from inside it. Empty for
-/// a document without a place.
-KString GetPlaceOfMissing(const std::vector<KString>& folders)
+/// That of the document's file, where a file that is missing would lie. Empty for a document without one.
+KString GetPlace(const KFolders& folders)
 {
     const auto place = std::ranges::find_if(
         folders, [](const KString& folder) { return !folder.View().ends_with(".qmd/"); });
     return place == folders.end() ? KString() : *place;
 }
 
-bool IsSameFile(const KString& path, const KString& other)
+/// Returns whether the name has changed.
+bool KeepFile(KString& name, const KNyxXRefManager& xrefs, const KFolders& formerFolders,
+              const KFolders& folders, EMove move)
 {
-    return path == other || HaveSameContent(path, other);
-}
-
-/// The next object that this one may have the name of a file from: its original or, where that differs in
-/// nothing from its own, one further on.
-KNyxObject* GetNextNaming(const KNyxObject& object)
-{
-    // These name files beside their properties.
-    if (object.Is(KNyxTexture::ClassId) || object.Is(KNyxVideo::ClassId) || object.Is(KNyxLight::ClassId))
-        return object.GetReferenceTo();
-    const KNyxPropertyPage* page = object.GetPropertyHandle().GetPage()->GetNextToInherit();
-    return page ? static_cast<KNyxObject*>(page->GetDataPtr()) : nullptr;
-}
-
-/// Null for all but copies that have joined no document.
-const KKeptFiles* GetFilesOfSource(const KNyxObject& object)
-{
-    const auto& extras = KNyxObjectInternal::Of(const_cast<KNyxObject&>(object)).mExtras;
-    return extras ? extras->mFilesOfSource.get() : nullptr;
+    const KString formerPlace = GetPlace(formerFolders), place = GetPlace(folders);
+    if (name.Find("://") >= 0)
+        return false;
+    if (!GetIsRelativePath(name)) {
+        if (move != EMove::eDocument || formerPlace.IsEmpty() || formerPlace == place)
+            return false;
+        const KString copy = MakeFullPath(place, GetRelativeFilePath(formerPlace, name));
+        if (copy == name || !FileExist(copy) || !LookAlike(copy, name))
+            return false;
+        name = copy;
+        return true;
+    }
+    KString own, found;
+    const bool wasThere = xrefs.GetResolvedUrl(name, formerFolders, own);
+    // A program may save a new scene beside its pictures.
+    if (!wasThere && formerPlace.IsEmpty())
+        return false;
+    const bool isThere = xrefs.GetResolvedUrl(name, folders, found);
+    if (wasThere ? isThere && (own == found || HaveSameContent(own, found)) : !isThere && !folders.empty())
+        return false;
+    name = wasThere ? own : KFullPath(MakeFullPathNoClean(formerPlace, name));
+    return true;
 }
 
 } // namespace
 
-const std::vector<KString>& KKeptFiles::KFolders::Get(const KNyxDocument* document)
+void ChangeFileNames(KNyxObject& object, const std::function<bool(KString& name)>& change)
 {
-    if (mDocument != document) {
-        mDocument = document;
-        mFolders = KNyxXRefManager::GetFolders(document);
-    }
-    return mFolders;
+    ForEachText(object, [&](KString& text) { return ReplaceNames(text, change); });
 }
 
-void KKeptFiles::Note(const KNyxObject& object)
+std::map<KString, KString> KeepFiles(KNyxObject& object, const KFolders& formerFolders,
+                                     const KFolders& folders, EMove move)
 {
-    if (object.GetDocument()) {
-        NoteFiles(object);
-        NoteForeignNames(object);
-    } else if (const KKeptFiles* files = GetFilesOfSource(object)) {
-        mFiles.insert(files->mFiles.begin(), files->mFiles.end());
-        mForeignNames.insert(files->mForeignNames.begin(), files->mForeignNames.end());
-    }
-}
-
-void KKeptFiles::NoteFiles(const KNyxObject& object)
-{
+    std::map<KString, KString> formerTexts;
     const KNyxXRefManager& xrefs = object.GetNyxSdkManager()->GetXRefManager();
-    auto* holder = const_cast<KNyxObject*>(&object);
-    auto note = [&](const KString& name) {
-        const auto [file, isNew] = mFiles.try_emplace(name);
-        KString path;
-        if (!isNew)
-            return false;
-        const std::vector<KString>& folders = mFormerFolders.Get(holder->GetDocument());
-        if (xrefs.GetResolvedUrl(name, folders, path))
-            file->second = path;
-        else if (const KString place = GetPlaceOfMissing(folders);
-                 mReason != eDocumentMoves && !place.IsEmpty())
-            file->second = KFullPath(MakeFullPathNoClean(place, name));
-        return false;
-    };
-    // A copy gets what an instance inherits as its own.
-    for (; holder; holder = GetNextNaming(*holder)) {
-        ForEachText(*holder, [&](KString& text) { return ReplaceNames(text, note); });
-        if (const auto* texture = KNyxCast<KNyxTexture>(holder); texture && NeedsRelativeName(*texture)) {
-            KString name = texture->GetRelativeFileName();
-            ReplaceNames(name, note);
-        }
-    }
-}
-
-/// What may go along with the object here may do so anywhere.
-void KKeptFiles::NoteForeignNames(const KNyxObject& object)
-{
-    const KNyxXRefManager& xrefs = object.GetNyxSdkManager()->GetXRefManager();
-    for (const KNyxObject* holder = &object; holder; holder = GetNextNaming(*holder)) {
-        const KNyxDocument* home = holder->GetDocument();
-        if (!KForeignNames::Find(home))
-            continue;
-        for (const KString& name : KForeignNames::List(*holder)) {
-            KString path;
-            xrefs.GetResolvedUrl(name, home, path);
-            if (!MayGoAlong(*holder, name, path))
-                mForeignNames.insert({name, KForeignNames::GetKey(path)});
-        }
-    }
-}
-
-void KKeptFiles::HandOver(const KNyxObject& source, KNyxObject& copy)
-{
-    HandOverMedia(source, copy);
-    const KNyxDocument* document = copy.GetDocument();
-    if (document && document == source.GetDocument())
-        return;
-    KKeptFiles files;
-    files.Note(source);
-    if (document)
-        files.Correct(copy);
-    else
-        std::move(files).LeaveWith(copy);
-}
-
-void KKeptFiles::Remember(KNyxObject& object)
-{
-    KKeptFiles files;
-    files.Note(object);
-    std::move(files).LeaveWith(object);
-}
-
-void KKeptFiles::LeaveWith(KNyxObject& object) &&
-{
-    if (!mFiles.empty() || !mForeignNames.empty())
-        KNyxObjectInternal::Of(object).MakeExtras().mFilesOfSource =
-            std::make_shared<const KKeptFiles>(std::move(*this));
-}
-
-void KKeptFiles::Settle(KNyxObject& object)
-{
-    if (GetFilesOfSource(object) && object.GetDocument())
-        std::exchange(KNyxObjectInternal::Of(object).mExtras->mFilesOfSource, nullptr)->Correct(object);
-}
-
-void KKeptFiles::HandOverToInstances(const KNyxObject& original)
-{
-    if (original.GetReferencedByCount() == 0)
-        return;
-    if (const auto* texture = KNyxCast<KNyxTexture>(&original))
-        texture->LeavePictureToInstances();
-    const KNyxXRefManager& xrefs = original.GetNyxSdkManager()->GetXRefManager();
-    KKeptFiles files;
-    files.NoteForeignNames(original);
-    for (int i = 0; !files.mForeignNames.empty() && i < original.GetReferencedByCount(); ++i) {
-        if (KNyxDocument* document = original.GetReferencedBy(i)->GetDocument())
-            KForeignNames::Make(*document).mNames.insert(files.mForeignNames.begin(),
-                                                         files.mForeignNames.end());
-    }
-    for (const KNyxProperty& property : KNyxXRefManager::GetUrlProperties(original)) {
-        KString text = property.Get<KString>();
-        const bool isChanged = ReplaceNames(text, [&](KString& name) {
-            return xrefs.GetResolvedUrl(KString(name), original.GetDocument(), name);
-        });
-        for (int i = 0; isChanged && i < original.GetReferencedByCount(); ++i) {
-            const KNyxObject& instance = *original.GetReferencedBy(i);
-            KNyxProperty inherited(KNyxPropertyHandle(instance.GetPropertyHandle().GetPage(),
-                                                      property.GetPropertyHandle().GetId()));
-            if (KNyxXRefManager::GetHolder(inherited) == &original)
-                inherited.Set(text);
-        }
-    }
-}
-
-KString KKeptFiles::FindForCopy(const KNyxObject& copy, const KString& name)
-{
-    const KKeptFiles* files = GetFilesOfSource(copy);
-    const auto file = files ? files->mFiles.find(name) : std::map<KString, KString>::const_iterator();
-    return files && file != files->mFiles.end() ? file->second : KString();
-}
-
-bool KKeptFiles::LeadsElsewhere(const KString& name, const KString& file, const KNyxObject& object) const
-{
-    const KNyxDocument* document = object.GetDocument();
-    KString path;
-    platform::KFileStatus status;
-    if (!object.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(name, mFolders.Get(document), path))
-        return platform::GetStatus(file, status);
-    if (!IsSameFile(file, path))
-        return true;
-    // A former place of the document is none for an object that comes from elsewhere, nor for a name that
-    // counts from the media folder of its former file.
-    const bool isOfMedia = GetNameInMediaFolder(name).IsEmpty() && !GetNameInMediaFolder(file).IsEmpty();
-    auto isBehind = [&](const KString& folder) {
-        return KFullPath(MakeFullPathNoClean(folder, name)) == path;
-    };
-    using Manager = KNyxXRefManager;
-    return (mReason == eObjectMoves || isOfMedia) &&
-           std::ranges::any_of(Manager::GetFolders(document, Manager::eFormer), isBehind) &&
-           std::ranges::none_of(Manager::GetFolders(document, Manager::ePresent), isBehind);
-}
-
-std::map<KString, KString> KKeptFiles::Correct(KNyxObject& object) const
-{
-    if (KNyxDocument* document = mForeignNames.empty() ? nullptr : object.GetDocument())
-        KForeignNames::Make(*document).mNames.insert(mForeignNames.begin(), mForeignNames.end());
-    return CorrectNames(object);
-}
-
-std::map<KString, KString> KKeptFiles::CorrectNames(KNyxObject& object) const
-{
-    std::map<KString, KString> changes;
-    if (mFiles.empty())
-        return changes;
     ForEachText(object, [&](KString& text) {
         const KString former = text;
-        const bool isChanged = ReplaceNames(text, [&](KString& name) {
-            const auto file = mFiles.find(name);
-            const bool leadsElsewhere =
-                file != mFiles.end() && !file->second.IsEmpty() && LeadsElsewhere(name, file->second, object);
-            if (leadsElsewhere) {
-                KForeignNames::Rename(object.GetDocument(), name, file->second);
-                name = file->second;
-            }
-            return leadsElsewhere;
-        });
+        const bool isChanged = ReplaceNames(
+            text, [&](KString& name) { return KeepFile(name, xrefs, formerFolders, folders, move); });
         if (isChanged)
-            changes.emplace(text, former);
+            formerTexts.emplace(text, former);
         return isChanged;
     });
-    auto* texture = KNyxCast<KNyxTexture>(&object);
-    const KString name = texture ? texture->GetRelativeFileName() : KString();
-    // To ask for each missing picture where its name leads takes long, and a level gets many files.
-    if (const auto file = mFiles.find(name);
-        file != mFiles.end() && !file->second.IsEmpty() && NeedsRelativeName(*texture) &&
-        (mReason == eFileIsAdded || LeadsElsewhere(name, file->second, object))) {
-        KForeignNames::Rename(object.GetDocument(), name, file->second);
-        texture->SetRelativeFileName(file->second);
-    }
-    return changes;
+    return formerTexts;
 }
 
-void KKeptFiles::Revert(KNyxObject& object, const std::map<KString, KString>& changes)
+void RevertNames(KNyxObject& object, const std::map<KString, KString>& formerTexts)
 {
     ForEachText(object, [&](KString& text) {
-        const auto change = changes.find(text);
-        if (change == changes.end())
+        const auto former = formerTexts.find(text);
+        if (former == formerTexts.end())
             return false;
-        text = KString(change->second);
+        text = KString(former->second);
         return true;
     });
 }
 
-std::set<KString> KKeptFiles::Rename(KNyxObject& object, const std::map<KString, KString>& names)
+KFolders GetFolders(const KNyxObject& object)
 {
-    std::set<KString> newNames;
-    ForEachText(object, [&](KString& text) {
-        std::vector<KString> urls = KNyxXRefManager::SplitUrls(text);
-        bool isChanged = false;
-        for (KString& url : urls) {
-            const auto renamed = names.find(KCleanPath(url));
-            if (renamed == names.end())
-                continue;
-            url = renamed->second;
-            newNames.insert(url);
-            isChanged = true;
-        }
-        if (isChanged)
-            text = KNyxXRefManager::JoinUrls(urls);
-        return isChanged;
-    });
-    return newNames;
+    const auto& extras = KNyxObjectInternal::Of(const_cast<KNyxObject&>(object)).mExtras;
+    return extras && !extras->mFormerFolders.empty() ? extras->mFormerFolders
+                                                     : KNyxXRefManager::GetFolders(object.GetDocument());
 }
 
-KKeptFilesOfMembers::KKeptFilesOfMembers(KNyxDocument& document, KKeptFiles::EReason reason)
-    : mDocument(document)
+void RememberFolders(KNyxObject& object)
 {
-    document.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
-        // Few objects name a file, and to ask each for its document takes long.
-        bool namesAny = GetNextNaming(member);
-        ForEachText(member, [&](KString&) {
-            namesAny = true;
-            return false;
-        });
-        if (namesAny)
-            mFiles.try_emplace(GetPlace(member), reason).first->second.NoteFiles(member);
-    });
+    if (HasRelativeNames(object))
+        KNyxObjectInternal::Of(object).MakeExtras().mFormerFolders = GetFolders(object);
 }
 
-KKeptFilesOfMembers::KPlace KKeptFilesOfMembers::GetPlace(const KNyxObject& member)
+void ForgetFolders(KNyxObject& object)
 {
-    return {member.GetDocument(), member.GetReferenceTo()};
-}
-
-void KKeptFilesOfMembers::Correct() const
-{
-    if (std::ranges::all_of(mFiles, [](const auto& files) { return files.second.mFiles.empty(); }))
+    const auto& extras = KNyxObjectInternal::Of(object).mExtras;
+    if (!extras || extras->mFormerFolders.empty() || !object.GetDocument())
         return;
-    mDocument.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
-        if (const auto files = mFiles.find(GetPlace(member)); files != mFiles.end())
-            files->second.CorrectNames(member);
-    });
+    const KFolders formerFolders = std::exchange(extras->mFormerFolders, {});
+    KeepFiles(object, formerFolders, GetFolders(object));
 }
 
-void NoteFormerPlaces(KNyxDocumentInfo& info)
+void KeepFilesOfSource(const KNyxObject& source, KNyxObject& copy)
 {
-    std::vector<KString> folders;
-    for (const KString& file : info.GetFileNames())
-        folders.push_back(KFullPath(ExtractDirectoryFromFilePath(file)));
-    if (folders.empty())
-        folders.push_back(platform::GetCurrentFolder());
-    for (const KString& folder : info.GetFormerFolders()) {
-        if (std::ranges::find(folders, folder) == folders.end())
-            folders.push_back(folder);
+    const KNyxDocument* home = source.GetDocument();
+    if ((copy.GetDocument() == home && home && !source.IsAReferenceTo()) || !HasRelativeNames(copy))
+        return;
+    // What the source inherits counts from elsewhere.
+    for (KNyxProperty& property : GetNamingProperties(copy)) {
+        const KNyxProperty original = source.FindPropertyHierarchical(property.GetHierarchicalName());
+        const KNyxDocument* place = original.IsValid() ? KNyxXRefManager::GetHome(original) : home;
+        if (place == home)
+            continue;
+        KString text = property.Get<KString>();
+        ReplaceNames(text, [&](KString& name) {
+            name = source.GetNyxSdkManager()->GetXRefManager().GetFullUrl(KString(name), place);
+            return true;
+        });
+        property.Set(text);
     }
-    info.SetFormerFolders(std::move(folders));
+    if (copy.GetDocument())
+        KeepFiles(copy, GetFolders(source), GetFolders(copy));
+    else
+        KNyxObjectInternal::Of(copy).MakeExtras().mFormerFolders = GetFolders(source);
 }
 
-KFilesOfOthers::KFilesOfOthers(KNyxDocument& document) : mDocument(&document) {}
-
-bool KFilesOfOthers::Contains(const KString& path)
+KKeptFiles::KKeptFiles(KNyxDocument& document)
 {
-    if (!mOthers)
-        ListOthers();
-    const std::string_view full = path.View();
-    auto looksThere = [&](const KString& folder) {
-        return folder.View().ends_with(".qmd/") && full.starts_with(folder.View());
-    };
-    // To list all names takes long. Few documents look into the media folder of another file.
-    if (!mPaths && !FileExist(path) && std::ranges::none_of(*mOthers, [&](const KOther& other) {
-            return std::ranges::any_of(other.folders, looksThere);
-        }))
-        return false;
-    if (!mPaths)
-        ListPaths();
-    return mPaths->contains(KFullPath(path));
+    for (KNyxDocument* next : ListDocuments(document))
+        mFolders.emplace_back(next, KNyxXRefManager::GetFolders(next));
 }
 
-void KFilesOfOthers::ListOthers()
+void KKeptFiles::Keep(EMove move) const
 {
-    mOthers.emplace();
-    const std::vector<KNyxDocument*> own =
-        mDocument ? ListDocuments(*mDocument) : std::vector<KNyxDocument*>();
-    const KNyxSdkManager* manager = mDocument ? mDocument->GetNyxSdkManager() : nullptr;
-    for (int i = 0; auto* other = KNyxGetManagerSrc<KNyxDocument>(manager, i); ++i) {
-        if (std::ranges::find(own, other) == own.end())
-            mOthers->push_back({other, KNyxXRefManager::GetFolders(other)});
-    }
-}
-
-void KFilesOfOthers::ListPaths()
-{
-    mPaths.emplace();
-    for (const KOther& other : *mOthers) {
-        auto list = [&](const KString& text) {
-            for (const KString& name : KNyxXRefManager::SplitUrls(text)) {
-                bool isFound = !GetIsRelativePath(name);
-                if (isFound)
-                    mPaths->insert(KFullPath(name));
-                for (size_t i = 0; !isFound && i < other.folders.size(); ++i) {
-                    const KString path = KFullPath(MakeFullPathNoClean(other.folders[i], name));
-                    mPaths->insert(path);
-                    isFound = FileExist(path);
-                }
-            }
-            return false;
-        };
-        for (int i = 0; KNyxObject* member = other.document ? other.document->GetMember(i) : nullptr; ++i)
-            ForEachText(*member, list);
+    for (const auto& [document, formerFolders] : mFolders) {
+        const KFolders folders = KNyxXRefManager::GetFolders(document);
+        if (folders == formerFolders)
+            continue;
+        for (int i = 0; KNyxObject* member = document->GetMember(i); ++i)
+            KeepFiles(*member, formerFolders, folders, move);
     }
 }
 

@@ -3,10 +3,12 @@
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/documents/library.h"
-#include "nyxfilesdk/documents/native_file.h"
+#include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/missing_content.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/peripheral.h"
+#include "nyxfilesdk/scene/container.h"
+#include "nyxfilesdk/scene/poses/character_pose.h"
 #include "nyxfilesdk/scene/scene.h"
 
 // What ties an object to its surroundings: notifications, its document, its content and its implementations.
@@ -34,6 +36,25 @@ T* FindDocument(const KNyxObject& object, KNyxClassKind kind)
             return static_cast<T*>(owner);
     }
     return object.GetDstObject<T>();
+}
+
+/// Hands the object over to the manager of the document that it has joined. Documents, and poses, which have
+/// one of their own, stay with theirs.
+void JoinManager(KNyxObject& object, KNyxSdkManager& manager)
+{
+    KNyxObjectInternal& internal = KNyxObjectInternal::Of(object);
+    if (internal.mManager == &manager || internal.mIsKept ||
+        object.GetClassId().Is(KNyxClassKind::eDocument) || object.Is(KNyxCharacterPose::ClassId))
+        return;
+    const int entryCount = internal.mEntryCount;
+    for (int i = 0; i < entryCount; ++i)
+        internal.mManager->UnregisterObject(&object);
+    internal.mManager = &manager;
+    for (int i = 0; i < entryCount; ++i)
+        manager.RegisterObject(&object);
+    if (const auto* container = KNyxCast<KNyxContainer>(&object);
+        container && container->GetContainerTemplate())
+        JoinManager(*container->GetContainerTemplate(), manager);
 }
 
 } // namespace
@@ -69,9 +90,11 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
             SetDocument(document);
         if (document && document == destination && GetClassId().Is(KNyxClassKind::eNode))
             FetchBelongings(*this, *document);
-        KKeptFiles::Settle(*this);
-        if (document && document == destination)
-            NoteJoining(*this);
+        ForgetFolders(*this);
+    }
+    if (event.GetType() == eConnected && event.GetSrc() == mRootProperty && event.GetDst().IsRoot()) {
+        if (const auto* document = KNyxCast<KNyxDocument>(event.GetDst().GetNyxObject()))
+            JoinManager(*this, *document->GetNyxSdkManager());
     }
     if (event.GetType() == eDisconnecting && event.GetSrc() == mRootProperty && event.GetDst().IsRoot() &&
         !mInternal->mIsDying && mInternal->mPlaceInWaiting < 0) {
@@ -80,9 +103,8 @@ bool KNyxObject::ConnecNotify(const KNyxConnectEvent& event)
             // Only its document can bring back what is stored away, and knows where relative names lead.
             if (!ContentIsLoaded())
                 ContentLoad();
-            KKeptFiles::Remember(*this);
+            RememberFolders(*this);
             NoteParting(*this, *document);
-            NoteLeaving(*this);
         }
     }
     if (event.GetType() == eConnecting || event.GetType() == eDisconnecting)

@@ -177,33 +177,41 @@ std::vector<KNyxProperty> KNyxXRefManager::GetUrlProperties(const KNyxObject& ob
 
 // Resolution
 
-std::vector<KString> KNyxXRefManager::GetFolders(const KNyxDocument* document, EPlaces places)
+std::vector<KString> KNyxXRefManager::GetFolders(const KNyxDocument* document)
 {
-    std::vector<KString> folders, former;
-    auto add = [](std::vector<KString>& list, const KString& folder) {
-        if (std::ranges::find(list, folder) == list.end())
-            list.push_back(folder);
+    std::vector<KString> folders;
+    auto add = [&](const KString& folder) {
+        if (std::ranges::find(folders, folder) == folders.end())
+            folders.push_back(folder);
     };
     for (const KNyxDocument* next = document; next; next = next->GetDocument()) {
         const KNyxDocumentInfo* info = next->GetDocumentInfo();
         if (!info)
             continue;
         if (const KString embedded = info->DocumentEmbeddedUrl.Get().ConvertToFileName(); !embedded.IsEmpty())
-            add(folders, GetCleanFolder(embedded));
+            add(GetCleanFolder(embedded));
         for (const KString& file : info->GetFileNames()) {
-            add(folders, GetCleanFolder(ExtractDirectoryFromFilePath(file)));
-            add(folders, GetMediaFolder(file));
+            add(GetCleanFolder(ExtractDirectoryFromFilePath(file)));
+            add(GetMediaFolder(file));
         }
-        for (const KString& folder : info->GetFormerFolders())
-            add(former, folder);
     }
-    if (places == eFormer)
-        return former;
-    for (const KString& folder : places == ePresent ? std::vector<KString>() : former)
-        add(folders, folder);
     if (document && folders.empty())
         folders.emplace_back(); // a new document has no place but the current folder
     return folders;
+}
+
+KString KNyxXRefManager::GetFullUrl(const KString& url, const KNyxDocument* document) const
+{
+    if (url.IsEmpty() || !GetIsRelativePath(url) || url.Find("://") >= 0)
+        return url;
+    const std::vector<KString> folders = GetFolders(document);
+    KString path;
+    if (GetResolvedUrl(url, folders, path))
+        return path;
+    // A missing file belongs beside that of the document, and not among the media from inside it.
+    const auto place = std::ranges::find_if(
+        folders, [](const KString& folder) { return !folder.View().ends_with(".qmd/"); });
+    return place == folders.end() || place->IsEmpty() ? url : KFullPath(MakeFullPathNoClean(*place, url));
 }
 
 /// Empty when the URL leads nowhere.
@@ -276,10 +284,9 @@ bool KNyxXRefManager::GetResolvedUrl(const KNyxProperty& property, int index, KS
 {
     const KNyxObject* holder = GetHolder(property);
     const KString url = GetUrl(property, index);
-    const KString copied =
-        holder && !holder->GetDocument() ? KKeptFiles::FindForCopy(*holder, url) : KString();
-    return GetResolvedUrl(copied.IsEmpty() ? url : copied, holder ? holder->GetDocument() : nullptr,
-                          resolved);
+    const KNyxDocument* home = holder ? holder->GetDocument() : nullptr;
+    return !holder || home ? GetResolvedUrl(url, home, resolved)
+                           : GetResolvedUrl(url, nyxsdk_cm_infra::GetFolders(*holder), resolved);
 }
 
 bool KNyxXRefManager::GetFirstMatchingUrl(const char* prefix, const char* extension,

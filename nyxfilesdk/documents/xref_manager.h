@@ -3,6 +3,8 @@
 #include "nyxfilesdk/base/text/text.h"
 
 #include <algorithm>
+#include <cstdint>
+#include <unordered_set>
 #include <vector>
 
 namespace nyxsdk_cm_infra
@@ -66,12 +68,13 @@ public:
     /// The properties that hold URLs of the object's own.
     static std::vector<KNyxProperty> GetUrlProperties(const KNyxObject& object);
 
-    enum EPlaces { ePresent = 1, eFormer, ePresentAndFormer };
     /// The folders where the files that a document refers to may lie, the likeliest first: where its embedded
-    /// files are, beside the file that it was read from and in the media folder of that, the same for the
-    /// place that it names itself and for the documents around it, and where these have been before. None
-    /// without a document.
-    static std::vector<KString> GetFolders(const KNyxDocument* document, EPlaces places = ePresentAndFormer);
+    /// files are, beside the file that it was read from and in the media folder of that, and the same for the
+    /// place that it names itself and for the documents around it. None without a document.
+    static std::vector<KString> GetFolders(const KNyxDocument* document);
+    /// The full path of what a relative URL leads to from the document, also where nothing is. One in a
+    /// document without a file stays as it is then, and so do all others.
+    KString GetFullUrl(const KString& url, const KNyxDocument* document) const;
 
     // Each of these looks for a file or folder and returns whether there is one. What is found has its full
     // path.
@@ -91,6 +94,10 @@ public:
                              KString& resolved) const;
 
 private:
+    friend void NoteForeignFiles(const KNyxDocument& document, uint64_t firstNewId,
+                                 const std::vector<KString>& folders);
+    friend bool MayGoAlong(const KNyxObject& user, const KString& path);
+
     struct KProject
     {
         KString mName;
@@ -106,6 +113,7 @@ private:
     KString FindInProjects(const KString& url, EUser user) const;
 
     std::vector<KProject> mProjects;
+    std::unordered_set<KString> mForeignFiles; // see NoteForeignFiles
 };
 
 } // namespace nyxsdk_cm_infra

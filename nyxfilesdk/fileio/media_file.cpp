@@ -1,7 +1,6 @@
 #include "nyxfilesdk/fileio/media_file.h"
 
 #include "nyxfilesdk/base/text/ascii.h"
-#include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
 
@@ -131,89 +130,93 @@ KString MakeFolderInFolder(const KString& folder, const KString& name)
     return path.Left(path.GetLen() - 1);
 }
 
-KString FindMediaFile(const KString& folder, const KString& name,
-                      const std::function<bool(const KString& path)>& isWanted)
-{
-    const KString top = MakeFullPathNoClean(folder, "");
-    if (GetPathInFolder(folder, name).IsEmpty())
-        return {};
-    const KString found =
-        FindFreeName(top, name, [&](const KString& path) { return IsTaken(path) && !isWanted(path); });
-    return IsTaken(top + found) ? found : KString();
-}
-
 KMediaFile::KMediaFile(const KString& folder, const KString& name, EOldFile oldFile)
+    : mRule(oldFile), mTop(MakeFullPathNoClean(folder, ""))
 {
-    std::vector<KString> steps = SplitName(name);
-    const KString top = MakeFullPathNoClean(folder, "");
-    if (steps.empty() || (!KDirectoryExist(top) && !KEnsureDirectoryExistance(top)))
+    const std::vector<KString> steps = SplitName(name);
+    if (steps.empty() || (!KDirectoryExist(mTop) && !KEnsureDirectoryExistance(mTop)))
         return;
-    const bool isLinked = oldFile == eLinked || (oldFile == eReplaceUnlessLinked && platform::IsLink(top));
-    const bool keepsOld = oldFile == eKeep || isLinked;
-    if (isLinked && !KForeignNames::GetKey(steps.back()).IsEmpty() &&
-        (steps.size() == 1 || steps.front().View() != kFolderBehindLink))
-        steps.emplace(steps.begin(), kFolderBehindLink);
-    mName = MakeFolders(top, std::span(steps).first(steps.size() - 1));
-    if (isLinked)
-        mNameBehindLink = mName + steps.back();
-    mName += keepsOld ? FindFreeName(top + mName, steps.back(), IsTaken) : steps.back();
-    mPath = top + mName;
+    mWantedName = MakeFolders(mTop, std::span(steps).first(steps.size() - 1)) + steps.back();
+    mName = mRule == eKeep ? FindFreeName(mTop, mWantedName, IsTaken) : mWantedName;
+    mPath = mTop + mName;
     using File = platform::KReplacementFile;
-    mFile.emplace(mPath, keepsOld ? File::eNothing : File::eName);
+    mFile.emplace(mPath, mRule == eKeep ? File::eNothing : File::eName);
+    platform::KFileStatus old;
+    const KString oldPath = mTop + mWantedName;
+    if (!platform::IsLink(oldPath) && platform::GetStatus(oldPath, old) && old.mIsFile)
+        mOld.Open(oldPath, platform::KDiskFile::eRead);
 }
 
-bool KMediaFile::Finish()
+bool KMediaFile::Write(std::string_view bytes)
 {
-    // Nothing is replaced behind a link, but who reads a file again gets no further copy.
-    if (mFile && !mNameBehindLink.IsEmpty()) {
-        const KString folder = mPath.Left(mPath.GetLen() - mName.GetLen());
-        const KString name = FindFreeName(folder, mNameBehindLink, [&](const KString& path) {
-            return IsTaken(path) && !IsCopy(path, mFile->GetName());
-        });
-        if (IsTaken(folder + name)) {
-            mName = name;
-            mPath = folder + name;
+    std::vector<char> piece(mOld.IsOpen() ? std::min<size_t>(bytes.size(), 1 << 20) : 0);
+    while (!bytes.empty() && mOld.IsOpen()) {
+        const std::string_view next = bytes.substr(0, piece.size());
+        if (mOld.Read(piece.data(), next.size(), mSameSize) != int64_t(next.size()) ||
+            next != std::string_view(piece.data(), next.size())) {
+            if (!WriteSame())
+                return false;
+            break;
         }
+        mSameSize += int64_t(next.size());
+        bytes.remove_prefix(next.size());
     }
-    // To replace a file means to wait for the disk.
-    if (!mFile || !IsCopy(mPath, mFile->GetName()))
-        return mFile && mFile->Finish();
+    return bytes.empty() || (mFile && mFile->Write(bytes));
+}
+
+/// The files differ after all: the new one gets what it has in common with the old one.
+bool KMediaFile::WriteSame()
+{
+    std::vector<char> piece(size_t(std::min<int64_t>(mSameSize, 1 << 20)));
+    bool isWritten = mFile.has_value();
+    for (int64_t position = 0; isWritten && position < mSameSize;) {
+        const int64_t count =
+            mOld.Read(piece.data(), size_t(std::min<int64_t>(mSameSize - position, 1 << 20)), position);
+        isWritten = count > 0 && mFile->Write({piece.data(), size_t(count)});
+        position += count;
+    }
+    mOld.Close();
+    return isWritten;
+}
+
+bool KMediaFile::ShareOldFile(const KString& name)
+{
+    mName = name;
+    mPath = mTop + name;
     mFile.reset();
     return mWasThere = true;
 }
 
-bool KMediaFile::Finish(KFilesInUse& inUse)
+bool KMediaFile::Finish()
 {
-    const KString written = mFile ? mFile->GetName() : "";
-    if (written.IsEmpty() || !inUse.Contains(mPath))
-        return Finish();
-    const KString folder = mPath.Left(mPath.GetLen() - mName.GetLen());
-    mName = FindFreeName(folder, mName, [&](const KString& path) {
-        const bool isTaken = IsTaken(path);
-        mWasThere = isTaken && IsCopy(path, written);
-        return !mWasThere && (isTaken || inUse.Contains(path));
-    });
-    mPath = folder + mName;
-    bool isFinished = mWasThere;
-    if (!isFinished) {
-        KMediaFile other(folder, mName);
-        isFinished = other.CopyFrom(written);
-        mName = other.mName;
-        mPath = other.mPath;
-        inUse.Add(mPath);
+    if (mOld.IsOpen() && mSameSize == mOld.GetSize())
+        return ShareOldFile(mWantedName);
+    if (!mFile || (mOld.IsOpen() && !WriteSame()))
+        return false;
+    if (mRule == eKeep) {
+        const KString equal = FindFreeName(mTop, mWantedName, [&](const KString& path) {
+            return IsTaken(path) && !IsCopy(path, mFile->GetName());
+        });
+        if (IsTaken(mTop + equal))
+            return ShareOldFile(equal);
     }
-    mFile.reset();
-    return isFinished;
+    return mFile->Finish();
 }
 
-bool KMediaFile::CopyFrom(const char* source, KFilesInUse* inUse)
+bool KMediaFile::CopyFrom(const char* source)
 {
     KBlockReader input(source);
     for (std::string_view block; !(block = input.Next()).empty();) {
         if (!Write(block))
             return false;
     }
-    return input.IsGood() && (inUse ? Finish(*inUse) : Finish());
+    return input.IsGood() && Finish();
+}
+
+bool IsPrivateCopy(const KString& path)
+{
+    return path.View().starts_with(kGetTempPath().View()) &&
+           path.View().starts_with(platform::GetUsersPrivateFolder(kGetTempPath(), kPrivateFolder).View());
 }
 
 bool HaveSameContent(const char* file, const char* other)
@@ -241,26 +244,6 @@ bool LookAlike(const char* file, const char* other)
             return false;
     }
     return first.IsGood() && second.IsGood();
-}
-
-KFileComparison::KFileComparison(const char* file)
-{
-    platform::KFileStatus status;
-    if (platform::GetStatus(file, status) && status.mIsFile && mFile.Open(file, platform::KDiskFile::eRead))
-        mSize = status.mSize;
-}
-
-void KFileComparison::Add(std::string_view bytes)
-{
-    std::vector<char> block(std::min<size_t>(bytes.size(), 1 << 20));
-    while (!bytes.empty() && mPosition >= 0) {
-        const std::string_view next = bytes.substr(0, block.size());
-        const bool isSame = mFile.IsOpen() &&
-                            mFile.Read(block.data(), next.size(), mPosition) == int64_t(next.size()) &&
-                            next == std::string_view(block.data(), next.size());
-        mPosition = isSame ? mPosition + int64_t(next.size()) : -2;
-        bytes.remove_prefix(next.size());
-    }
 }
 
 KScratchFolder::KScratchFolder(const KString& parent) : mPath(platform::MakePrivateFolder(parent, "nyx")) {}

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "nyxfilesdk/objects/ending_guard.h"
+#include "nyxfilesdk/objects/object.h"
 #include "nyxfilesdk/objects/stream.h"
 
 #include <algorithm>
@@ -9,12 +9,11 @@
 namespace nyxsdk_cm_infra
 {
 
-/// Has what the object's peripheral stored away at hand as long as this lives. Nobody can end it meanwhile.
+/// Has what the object's peripheral stored away at hand as long as this lives.
 class KLoadedContent
 {
 public:
-    explicit KLoadedContent(const KNyxObject& object)
-        : mUse(const_cast<KNyxObject*>(&object)), mObject(const_cast<KNyxObject*>(&object))
+    explicit KLoadedContent(const KNyxObject& object) : mObject(const_cast<KNyxObject*>(&object))
     {
         if (object.ContentIsLoaded() || !mObject->ContentLoad())
             mObject = nullptr;
@@ -28,7 +27,6 @@ public:
     }
 
 private:
-    const KObjectInUse mUse;
     KNyxObject* mObject;
 };
 

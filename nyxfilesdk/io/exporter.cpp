@@ -12,6 +12,7 @@
 #include "nyxfilesdk/io/out_of_memory.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/nyx5_writer.h"
+#include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/platform/file_system.h"
 
@@ -24,8 +25,7 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-/// Gives the document the place of its new file, and remembers the former one. Most relative names stay as
-/// they are, so that a host can put the files beside the new one. Until then they lead to where they did.
+/// Gives the document the place of its new file. What is missing before that is missing afterwards.
 void MoveTo(KNyxDocument& document, KNyxDocumentInfo& info, const KString& fileName)
 {
     const nyxURI place(fileName);
@@ -37,15 +37,14 @@ void MoveTo(KNyxDocument& document, KNyxDocumentInfo& info, const KString& fileN
             return inner && !inner->DocumentEmbeddedUrl.Get().ConvertToFileName().IsEmpty();
         }))
         return;
-    const KKeptFilesOfMembers files(document, KKeptFiles::eDocumentMoves);
-    NoteFormerPlaces(info);
+    const KKeptFiles files(document);
     info.SrcDocumentUrl.Set(place);
     info.DocumentUrl.Set(place);
     info.SetWorkingFolder(workingFolder);
 
     // Who reads the new file does not know where the media of the old one were put.
     const KNewMediaFolder none(document, "");
-    files.Correct();
+    files.Keep(EMove::eDocument);
 }
 
 /// After a failure the document has its former names again, from which its media are found.
@@ -55,14 +54,17 @@ bool WriteAs(const KString& fileName, KNyxWriter& writer, KNyxDocument& document
     if (!info)
         return writer.Write(&document, options);
     const nyxURI formerSource = info->SrcDocumentUrl.Get(), formerUrl = info->DocumentUrl.Get();
-    const std::vector<KString> formerFolders = info->GetFormerFolders();
     const KString workingFolder = info->GetWorkingFolder();
+    // Names count from the former place until then.
+    if (const KString text = BringBackMedia(document, KFullPath(fileName)); !text.IsEmpty()) {
+        writer.GetError().SetLastError(KNyxWriter::eFileNotCreated, text);
+        return false;
+    }
     const auto moveBack = [&] {
         if (!info)
             return;
         info->SrcDocumentUrl.Set(formerSource);
         info->DocumentUrl.Set(formerUrl);
-        info->SetFormerFolders(formerFolders);
         info->SetWorkingFolder(workingFolder);
     };
     try {
@@ -108,7 +110,8 @@ void KNyxExporter::Destruct(bool recursive, bool dependents)
 template <class Work>
 auto KNyxExporter::Run(Work work)
 {
-    const KEndingGuard guard; // a listener may end this exporter
+    const KEndingGuard guard;
+    const KObjectInUse use(this);
     return RunWithMemoryReserve(
         mError, [this] { FileClose(); }, work);
 }
@@ -161,6 +164,8 @@ void KNyxExporter::FileClose() { mState->writer = nullptr; }
 
 bool KNyxExporter::Initialize(const char* fileName)
 {
+    if (RefuseAtWork())
+        return false;
     mFileName.Empty(); // after a failure no export may go to the file of before
     return Run([&] {
         Reset();
@@ -207,7 +212,7 @@ bool KNyxExporter::FileCreate()
 
 bool KNyxExporter::Export(KNyxDocument* document, KNyxStreamOptions* options)
 {
-    return Run([&] { return Write(document, options); });
+    return !RefuseAtWork() && Run([&] { return Write(document, options); });
 }
 
 bool KNyxExporter::Write(KNyxDocument* document, KNyxStreamOptions* options)
@@ -225,13 +230,6 @@ bool KNyxExporter::Write(KNyxDocument* document, KNyxStreamOptions* options)
     }
     const bool isNative = IsNYX();
     const KString nativeFile = document ? GetNativeFile(*document) : KString();
-    if (isNative && document) {
-        if (IsOlderThanFile(*document, KFullPath(mFileName)))
-            return Fail(eFileNotCreated,
-                        "The file has got a newer edition of the library than the one around it. "
-                        "Read it there, or save under another name");
-        NoteEdition(*document);
-    }
     if (!FileCreate())
         return Fail(eFileNotCreated, GetLastErrorString());
     KNyxWriter& writer = *mState->writer;
@@ -241,18 +239,14 @@ bool KNyxExporter::Write(KNyxDocument* document, KNyxStreamOptions* options)
     }
     PrepareWriter();
 
-    // Whoever hears of the write may use this exporter for another file.
+    // What listeners choose meanwhile is for the next file.
     const std::unique_ptr<KNyxWriter> owner = std::move(mState->writer);
-    const int format = mState->format;
-    const KString fileName = mFileName;
     if (!document)
         writer.GetError().SetLastErrorID(KNyxWriter::eInvalidDocumentHandle);
     const KObjectInUse use(document);
-    const bool isWritten = document && WriteAs(KCleanPath(fileName), writer, *document, options);
-    if (isWritten)
-        isNative ? NoteFile(*document) : KeepNativeFile(*document, nativeFile);
-    mState->format = format;
-    mFileName = fileName;
+    const bool isWritten = document && WriteAs(KCleanPath(mFileName), writer, *document, options);
+    if (isWritten && !isNative)
+        KeepNativeFile(*document, nativeFile);
     // Every failed write has the same number. The text tells them apart.
     const KString text = writer.GetLastErrorString();
     if (!isWritten)
@@ -295,7 +289,8 @@ bool KNyxExporter::Export(KNyxDocument* document, KNyxStreamOptions* options, KN
 {
     if (!options || !fieldFile)
         return Fail(!options ? eStreamOptionsNotSet : eFileNotCreated);
-    return Run([&] {
+    return !RefuseAtWork() && Run([&] {
+        const KObjectInUse use(document);
         KNyxWriterNyx writer(*GetNyxSdkManager(), this, mState->format);
         const bool isWritten = writer.Write(document, options, fieldFile);
         writer.GetMessage(mMessage);

@@ -20,6 +20,9 @@ class KNyxFileHeaderInfo;
 ///     if (!exporter->Export(scene))
 ///         std::puts(exporter->GetLastErrorString());
 ///     exporter->Destroy();
+///
+/// When memory runs out, the call fails with "Out of memory". An old file stays. A scene that was being read
+/// holds a part of the new one, as after any failure.
 class NYXSDK_API KNyxExporter : public KNyxIO
 {
     NYX_OBJECT_CLASS(KNyxExporter, KNyxIO)

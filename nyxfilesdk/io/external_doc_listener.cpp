@@ -7,18 +7,15 @@
 #include "nyxfilesdk/fileio/any_case.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
-#include "nyxfilesdk/io/import_run.h"
 #include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/log_message.h"
-#include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/scene.h"
 
 #include <algorithm>
-#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -40,85 +37,35 @@ KString GetFullName(const KNyxExternalDocumentInfo& info)
                                           : info.mParentFullName + "::" + info.mDocumentName;
 }
 
-bool IsBeingRead(const KNyxDocument& document)
+/// Only what is whole can be referred to. LoadDocument tells when that is a file that is being read.
+bool IsMeant(const KNyxDocument& document, const KString& fileName)
 {
-    return KNyxObjectInternal::Of(const_cast<KNyxDocument&>(document)).mIsInUse;
-}
-
-/// Whether the document, and all around it, were made in this program and have never been in a file.
-bool IsNew(const KNyxDocument& document)
-{
-    for (const KNyxDocument* next = &document; next; next = next->GetDocument()) {
-        if (GetFileStamp(*next) > 0 || IsBeingRead(*next))
-            return false;
-    }
-    return true;
-}
-
-/// Whether the document can't be the one in that file, which is there: it is new, was read from another one
-/// that is still there, or is being read. Only what is whole can be referred to, and LoadDocument tells when
-/// that is the same file.
-bool IsOfOtherFile(const KNyxDocument& document, const KString& fileName)
-{
-    if (IsBeingRead(document))
-        return true;
-    if (!FileExist(fileName))
+    if (KNyxObjectInternal::Of(const_cast<KNyxDocument&>(document)).mIsInUse)
         return false;
-    const KString file = GetNativeFile(document);
-    return FileExist(file) ? GetFileIdentity(file) != GetFileIdentity(fileName) : IsNew(document);
-}
-
-/// Whether the document lacks what it has from another one, as that was just being read, and would find it
-/// now.
-bool WouldFindMore(const KNyxDocument& document)
-{
-    // By the paths of their documents and their names
-    std::unordered_map<KString, std::unordered_map<KString, KString>> missing; // with their identities
-    for (int i = 0; const KNyxObject* member = document.GetMember(i); ++i) {
-        const KNyxObject* original = member->GetReferenceTo();
-        if (const KMissingOriginal* found = original ? FindMissingOriginal(*original) : nullptr)
-            missing[JoinNames(found->place.names)].emplace(found->name, GetIdentity(*original));
-    }
-    const KNyxSdkManager* manager = document.GetNyxSdkManager();
-    for (int i = 0; auto* next = missing.empty() ? nullptr : KNyxGetManagerSrc<KNyxDocument>(manager, i);
-         ++i) {
-        const auto names = missing.find(next->GetPathToRootDocument());
-        for (int j = 0; auto* member = names != missing.end() ? next->GetMember(j) : nullptr; ++j) {
-            const auto found = names->second.find(GetNameInFile(*member));
-            if (found != names->second.end() && IsMeant(*member, found->second))
-                return true;
-        }
-    }
-    return false;
+    return !FileExist(fileName) || GetFileIdentity(GetNativeFile(document)) == GetFileIdentity(fileName);
 }
 
 } // namespace
 
 KNyxExternalDocRefListener::KNyxExternalDocRefListener(KNyxSdkManager& manager,
                                                        const KString& documentFilePath)
-    : mData{manager, documentFilePath, {}, {}, {}, {}, nullptr}
+    : mData{manager, documentFilePath, {}, {}, {}, {}}
 {}
 
 void KNyxExternalDocRefListener::HandleEvent(const KNyxEventReferencedDocument* event)
 {
     if (!event)
         return;
-    StartWithNewImport();
     const KNyxExternalDocumentInfo& info = event->mDocumentInfo;
     const KString fullName = GetFullName(info), fileName = MakeFilenameAbsolute(info.mFilePathUrl);
-    KNyxDocument* document = FindDocument(fullName);
-    auto isWanted = [&](const KNyxDocument& next) { // another project may have one of that name
-        return !IsOfOtherFile(next, fileName) && !(info.mParentFullName.IsEmpty() && WouldFindMore(next));
-    };
-    if (document && !isWanted(*document)) {
-        document = nullptr;
-        for (int i = 0; auto* next = KNyxGetManagerSrc<KNyxDocument>(&mData.mManager, i); ++i) {
-            if (next->GetPathToRootDocument() == fullName && isWanted(*next))
-                mData.mNamedDocuments[fullName] = document = next;
-        }
+    const KNyxDocument* document = FindDocument(fullName);
+    bool isThere = document && IsMeant(*document, fileName);
+    for (int i = 0; document && !isThere && i < KNyxGetManagerSrcCount<KNyxDocument>(&mData.mManager); ++i) {
+        const KNyxDocument& next = *KNyxGetManagerSrc<KNyxDocument>(&mData.mManager, i);
+        isThere = next.GetPathToRootDocument() == fullName && IsMeant(next, fileName);
     }
-    if (document) {
-        // It is there.
+    if (isThere) {
+        // Nothing is to be loaded.
     } else if (info.mParentFullName.IsEmpty()) {
         if (KNyxDocument* loaded = LoadDocument(nullptr, info.mClassName, info.mFilePathUrl))
             SetName(*loaded, info);
@@ -128,16 +75,10 @@ void KNyxExternalDocRefListener::HandleEvent(const KNyxEventReferencedDocument* 
     TryConnectingDanglingLibraries();
 }
 
-/// The user may have brought back what was missing, or have closed what was there.
-void KNyxExternalDocRefListener::StartWithNewImport()
+void KNyxExternalDocRefListener::SetDocumentFilePath(const KString& path)
 {
-    const uint64_t import = KImportRun::GetNumber();
-    if (!mData.mFilesBeingLoaded.empty() || (import > 0 && import == mData.mImport))
-        return;
-    mData.mImport = import;
+    mData.mDocumentFilePath = path;
     mData.mFailedFiles.clear();
-    mData.mNamedDocuments.clear();
-    mData.mFirstNewDocument = 0;
 }
 
 /// What such a file refers to is looked for from there.
@@ -154,9 +95,6 @@ bool KNyxExternalDocRefListener::ConnectToParentLibrary(const KNyxExternalDocume
     KNyxDocument* parent = FindDocument(info.mParentFullName);
     if (!parent)
         return false;
-    // One that waits for this file brings what it holds.
-    if (mData.mDocumentBeingLoaded && mData.mDocumentBeingLoaded != parent && IsBeingRead(*parent))
-        return true;
     if (KNyxDocument* document = LoadDocument(parent, info.mClassName, info.mFilePathUrl)) {
         SetName(*document, info);
         return true;
@@ -175,7 +113,6 @@ void KNyxExternalDocRefListener::SetName(KNyxDocument& document, const KNyxExter
     document.SetName(info.mDocumentName);
     if (isProject)
         projects.AddXRefProject(&document);
-    mData.mNamedDocuments[GetFullName(info)] = &document;
     mData.mFirstNewDocument = std::min(mData.mFirstNewDocument, document.GetUniqueID());
 }
 
@@ -216,15 +153,17 @@ KString KNyxExternalDocRefListener::MakeFilenameAbsolute(const KString& name)
 
 KNyxDocument* KNyxExternalDocRefListener::FindDocument(const KString& fullName)
 {
-    const auto named = mData.mNamedDocuments.find(fullName);
-    KNyxDocument* found =
-        named != mData.mNamedDocuments.end() ? static_cast<KNyxDocument*>(named->second) : nullptr;
-    for (int i = 0; !found && i < KNyxGetManagerSrcCount<KNyxDocument>(&mData.mManager); ++i) {
-        KNyxDocument* document = KNyxGetManagerSrc<KNyxDocument>(&mData.mManager, i);
-        if (document->GetPathToRootDocument() == fullName)
+    KNyxDocument* found = nullptr;
+    auto file = mData.mLoadedFiles.end();
+    for (int i = 0; auto* document = KNyxGetManagerSrc<KNyxDocument>(&mData.mManager, i); ++i) {
+        if (document->GetPathToRootDocument() != fullName)
+            continue;
+        const auto loaded = mData.mLoadedFiles.find(GetFileName(*document));
+        if (!found || loaded != mData.mLoadedFiles.end()) {
             found = document;
+            file = loaded;
+        }
     }
-    auto file = found ? mData.mLoadedFiles.find(GetFileName(*found)) : mData.mLoadedFiles.end();
     if (file != mData.mLoadedFiles.end() && file->second != GetFileLastDate(file->first))
         mData.mWereAllValid = false;
     return found;
@@ -263,9 +202,7 @@ KNyxDocument* KNyxExternalDocRefListener::LoadDocument(KNyxObject* parent, const
                                                            : KNyxDocument::ClassId;
         document = KNyxCast<KNyxDocument>(manager->CreateClass(parent, classId, ""));
         const auto* handler = Bind(*document, &KNyxExternalDocRefListener::HandleEventOfLoadedFile);
-        const auto outer = std::exchange(mData.mDocumentBeingLoaded, document);
         const bool isRead = importer->Import(document);
-        mData.mDocumentBeingLoaded = outer;
         Unbind(handler);
         if (!isRead) {
             document->Destroy();
@@ -321,6 +258,7 @@ void KNyxExternalDocRefListener::UnloadExternalDocuments()
             document->Destroy(true);
     }
     mData.mLoadedFiles.clear();
+    mData.mFailedFiles.clear();
     mData.mWereAllValid = true;
 }
 

@@ -22,14 +22,9 @@ struct KNyxExternalDocRefListenerData
     std::set<KNyxExternalDocumentInfo> mDanglingLibraries; // whose parent is not there yet
     std::map<KString, long> mLoadedFiles;                  // and the date that each had then
     std::vector<KNyxWeakPointer<KNyxDocument>> mLoadedDocuments;
-    std::vector<KString> mFilesBeingLoaded;       // each for the one before it
-    KNyxDocument* mDocumentBeingLoaded = nullptr; // of the last one
+    std::vector<KString> mFilesBeingLoaded; // each for the one before it
     bool mWereAllValid = true;
-
-    // Of the present import. Files go by what tells them apart whatever they are called.
-    uint64_t mImport = 0;
-    std::set<KString> mFailedFiles = {};
-    std::map<KString, KNyxWeakPointer<KNyxDocument>> mNamedDocuments = {}; // by their paths
+    std::set<KString> mFailedFiles = {}; // by what tells files apart whatever they are called
     /// All made before it have been tried as parents of the waiting libraries.
     uint64_t mFirstNewDocument = 0;
 };
@@ -41,7 +36,9 @@ struct KNyxExternalDocRefListenerData
 ///     importer->Import(scene);
 ///
 /// What it loads belongs to the manager. It remembers the date of each file, to tell whether one has changed.
-/// A file that can't be read is tried once in each import.
+///
+/// A reference means a file: a document of that name that was read from another file is none for it. A file
+/// that can't be read is tried again after SetDocumentFilePath or UnloadExternalDocuments.
 class NYXSDK_API KNyxExternalDocRefListener : public knyxevents::KNyxListener
 {
 public:
@@ -51,20 +48,21 @@ public:
     KNyxExternalDocRefListener& operator=(const KNyxExternalDocRefListener&) = delete;
     virtual ~KNyxExternalDocRefListener() = default;
 
-    virtual void SetDocumentFilePath(const KString& path) { mData.mDocumentFilePath = path; }
+    virtual void SetDocumentFilePath(const KString& path);
     /// Whether all files are as they were when they were loaded.
     virtual bool AreAllExternalDocumentsStillValid() const;
     /// Whether all were when the last reference to each was met.
     virtual bool WereAllExternalDocumentsValid() const { return mData.mWereAllValid; }
     /// Destroys the documents that the listener has loaded, and no others.
     virtual void UnloadExternalDocuments();
-    /// Loads the document, unless the manager has one of that name in that place. A document whose parent is
-    /// missing waits for it.
+    /// Loads the document, unless the manager has it, or has one of that name and the file is not there. A
+    /// document whose parent is missing waits for it.
     virtual void HandleEvent(const KNyxEventReferencedDocument* event);
 
 protected:
     virtual KString MakeFilenameAbsolute(const KString& name);
-    /// By its path from the outermost document, "Library::Chairs". Null for none.
+    /// By its path from the outermost document, "Library::Chairs". Of several, the last that this listener
+    /// has loaded counts, or else the first. Null for none.
     virtual KNyxDocument* FindDocument(const KString& fullName);
     /// Null for a file that can't be read.
     virtual KNyxDocument* LoadDocument(KNyxObject* parent, const KString& className,
@@ -77,7 +75,6 @@ protected:
 
 private:
     void HandleEventOfLoadedFile(const KNyxEventReferencedDocument* event);
-    void StartWithNewImport();
     void SetName(KNyxDocument& document, const KNyxExternalDocumentInfo& info);
 };
 

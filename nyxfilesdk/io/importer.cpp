@@ -6,7 +6,6 @@
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/documents/kept_files.h"
-#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/fields/field_file.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -27,8 +26,6 @@
 #include "nyxfilesdk/scene/settings/axis_system.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/scene/statistics.h"
-
-#include <utility>
 
 // The importer opens a file once, for its options or its content, and keeps what it has learnt from it until
 // it is closed. Every call that may run out of memory goes through Run.
@@ -59,50 +56,37 @@ void MoveTo(KNyxDocument& document, const KString& fileName)
     KNyxDocumentInfo* info = document.GetDocumentInfo();
     if (!info)
         return;
-    const KKeptFilesOfMembers files(document, KKeptFiles::eFileIsAdded);
-    NoteFormerPlaces(*info);
+    const KKeptFiles files(document);
     info->SrcDocumentUrl.Set(nyxURI(KCleanPath(fileName)));
     info->SetWorkingFolder(platform::GetCurrentFolder());
-    files.Correct();
+    files.Keep();
 }
 
-/// Pictures that the new file names but hasn't beside it stay missing, though the scene's own file and those
-/// that were added before may have some of these names.
-void KeepPicturesMissing(KNyxScene& scene, uint64_t firstNewId, const KString& fileName)
+/// The property in which a reader leaves the folder of the file's media.
+constexpr const char* kMediaFolder = "nyx_qmd";
+
+/// Those of a file that was read, where what it names may lie.
+std::vector<KString> ListFolders(const KString& fileName, const KNyxDocument& document)
 {
-    const KString file = KFullPath(fileName), folder = ExtractDirectoryFromFilePath(file);
-    const std::vector<KString> places = {folder, ChangeFileExtension(file, ".qmd")};
-    for (int i = 0; KNyxTexture* texture = scene.GetTexture(i); ++i) {
-        const KString name = texture->GetUniqueID() < firstNewId ? KString() : texture->GetFileName();
-        KString path;
-        if (name.IsEmpty() || !GetIsRelativePath(name) ||
-            scene.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(name, places, path))
-            continue;
-        path = KFullPath(MakeFullPathNoClean(folder, name));
-        KForeignNames::Rename(&scene, name, path);
-        texture->SetFileName(path);
-        texture->SetRelativeFileName(path);
-    }
+    std::vector<KString> folders;
+    if (!fileName.IsEmpty())
+        folders = {ExtractDirectoryFromFilePath(KFullPath(fileName)),
+                   ChangeFileExtension(KFullPath(fileName), ".qmd")};
+    if (const KString mediaFolder = document.FindProperty(kMediaFolder).Get<KString>();
+        !mediaFolder.IsEmpty())
+        folders.push_back(mediaFolder);
+    return folders;
 }
 
-/// What a reader is filling.
-struct KUnfinished
+/// What was added names files beside its own, and not those beside the file that the scene came from.
+void KeepNewFiles(KNyxDocument& document, uint64_t firstNewId, const KFolders& ownFolders)
 {
-    KNyxScene* scene = nullptr;
-    uint64_t firstNewId = 0; // of what is added to the scene; 0 when all in it is new
-
-    /// The new nodes would hang together only at the end.
-    void Discard() const
-    {
-        if (firstNewId == 0)
-            return scene ? scene->Clear() : void();
-        // Makes no list of them: memory has run out. Members may end with others.
-        for (int i = scene->GetMemberCount() - 1; i >= 0; i = std::min(i, scene->GetMemberCount()) - 1) {
-            if (KNyxObject* member = scene->GetMember(i); member && member->GetUniqueID() >= firstNewId)
-                member->Destroy();
-        }
+    const KFolders folders = KNyxXRefManager::GetFolders(&document);
+    for (int i = 0; KNyxObject* member = document.GetMember(i); ++i) {
+        if (member->GetUniqueID() >= firstNewId)
+            KeepFiles(*member, ownFolders, folders);
     }
-};
+}
 
 } // namespace
 
@@ -129,8 +113,7 @@ struct KNyxImporter::KState
     int openFlags = 0;
     int version[3] = {};
     KNyxFileHeaderInfo headerInfo;
-    std::shared_ptr<KOpenFile> file = std::make_shared<KOpenFile>();
-    KUnfinished unfinished;
+    std::unique_ptr<KOpenFile> file = std::make_unique<KOpenFile>();
 };
 
 KNyxImporter::KNyxImporter(KNyxSdkManager& manager, const char* name)
@@ -150,16 +133,15 @@ void KNyxImporter::Destruct(bool recursive, bool dependents)
 template <class Work>
 auto KNyxImporter::Run(Work work)
 {
-    const KEndingGuard guard; // a listener may end this importer
+    const KEndingGuard guard;
+    const bool isAsked = IsAtWork(); // by a listener, for whom the file that is being read stays open
+    const KObjectInUse use(this);
     const KMemoryWatch watch;
-    const KUnfinished outer = std::exchange(mState->unfinished, {}); // a listener calls during a read
-    const auto close = [this] {
-        FileClose();
-        mState->unfinished.Discard();
+    const auto close = [&] {
+        if (!isAsked)
+            FileClose();
     };
-    const auto result = RunWithMemoryReserve(mError, close, work);
-    mState->unfinished = outer;
-    return result;
+    return RunWithMemoryReserve(mError, close, work);
 }
 
 /// Most failures of reading share one number; the reader's text tells them apart.
@@ -208,11 +190,11 @@ void KNyxImporter::Reset()
     std::fill_n(mState->version, 3, 0);
 }
 
-void KNyxImporter::FileClose() { mState->file = std::make_shared<KState::KOpenFile>(); }
+void KNyxImporter::FileClose() { mState->file = std::make_unique<KState::KOpenFile>(); }
 
 bool KNyxImporter::Initialize(const char* fileName)
 {
-    return Run([&] {
+    return !RefuseAtWork() && Run([&] {
         Reset();
         mFileName = fileName;
         return FileOpen(nullptr);
@@ -222,7 +204,7 @@ bool KNyxImporter::Initialize(const char* fileName)
 bool KNyxImporter::Initialize(KFile* stream)
 {
     std::unique_ptr<KFile> owner(stream);
-    return Run([&] {
+    return !RefuseAtWork() && Run([&] {
         Reset();
         return FileOpen(owner.release());
     });
@@ -400,7 +382,7 @@ bool KNyxImporter::UpdateImportOptions(KNyxStreamOptions* options)
 
 bool KNyxImporter::Import(KNyxDocument* document, KNyxStreamOptions* options, IPathResolver* resolver)
 {
-    return Run([&] { return Read(document, options, resolver); });
+    return !RefuseAtWork() && Run([&] { return Read(document, options, resolver); });
 }
 
 bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPathResolver* resolver)
@@ -440,24 +422,14 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
 
     file.wasRead = true;
     auto* scene = KNyxCast<KNyxScene>(document);
-    const bool isAdded = !scene && document && document->GetMemberCount() > 0; // as to a library
-    if (scene && !IsNYX() && HasNodes(*scene)) {
-        mState->unfinished = {scene, KNyxObjectInternal::GetNextUniqueId()};
+    const bool joinsNodes = scene && !IsNYX() && HasNodes(*scene);
+    if (joinsNodes)
         MoveTo(*scene, mFileName);
-    } else {
-        mState->unfinished = {scene};
-    }
-    // Whoever hears of the read may use this importer for another file.
-    const KState state = *mState;
-    const KString fileName = mFileName;
     const KObjectInUse use(document);
+    const uint64_t firstId = KNyxObjectInternal::GetNextUniqueId();
     const bool isRead = reader.Read(document, options);
-    *mState = state;
-    mFileName = fileName;
-    const uint64_t firstNewId = mState->unfinished.firstNewId;
-    if (firstNewId && !fileName.IsEmpty()) // a stream has no place, and its host may know these pictures
-        KeepPicturesMissing(*scene, firstNewId, fileName);
     if (document) {
+        const std::vector<KString> folders = ListFolders(mFileName, *document);
         TakeMediaFolder(*document, resolver);
         if (isRead)
             CompleteDocumentInfo(*document);
@@ -465,18 +437,17 @@ bool KNyxImporter::Read(KNyxDocument* document, KNyxStreamOptions* options, IPat
             info->SrcDocumentUrl.Set(nyxURI(KCleanPath(mFileName)));
             info->SetWorkingFolder(platform::GetCurrentFolder());
         }
-        NoteFile(*document);
-        if (firstNewId || isAdded) // the file holds nothing of what was there before
-            SetFileStamp(*document, 1);
+        NoteForeignFiles(*document, firstId, folders);
+        if (joinsNodes && !mFileName.IsEmpty()) // a stream has no place, and its host may know these files
+            KeepNewFiles(*document, firstId, folders);
     }
     reader.GetMessage(mMessage);
     return isRead || FailAs(reader);
 }
 
-/// Readers leave the folder of the file's media as a property of the document.
 void KNyxImporter::TakeMediaFolder(KNyxDocument& document, IPathResolver* resolver)
 {
-    KNyxProperty folder = document.FindProperty("nyx_qmd");
+    KNyxProperty folder = document.FindProperty(kMediaFolder);
     if (!folder.IsValid())
         return;
     const KString path = folder.Get<KString>();
@@ -508,11 +479,14 @@ bool KNyxImporter::Import(KNyxDocument* document, KNyxStreamOptions* options, KN
         return Fail(!options ? eStreamOptionsNotSet : eFileNotCreated);
     if (!KNyxCast<KNyxScene>(document))
         return Fail(eUnidentifiedError);
-    return Run([&] {
+    return !RefuseAtWork() && Run([&] {
         const KImportRun run;
+        const KObjectInUse use(document);
         KNyxReaderNyx reader(*GetNyxSdkManager(), *this, mState->format);
-        mState->unfinished = {KNyxCast<KNyxScene>(document)};
+        const uint64_t firstId = KNyxObjectInternal::GetNextUniqueId();
         const bool isRead = reader.Read(document, options, fieldFile);
+        NoteForeignFiles(*document, firstId,
+                         ListFolders(fieldFile->GetFullFilePath(fieldFile->GetFilename()), *document));
         TakeMediaFolder(*document, nullptr);
         reader.GetMessage(mMessage);
         return isRead || Fail(eUnidentifiedError);

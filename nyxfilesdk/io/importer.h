@@ -38,6 +38,9 @@ class KNyxTakeInfo;
 ///
 /// Initialize opens the file, which can then be asked about its content. It stays open until the next
 /// Initialize or the importer's end.
+///
+/// When memory runs out, the call fails with "Out of memory". An old file stays. A scene that was being read
+/// holds a part of the new one, as after any failure.
 class NYXSDK_API KNyxImporter : public KNyxIO
 {
     NYX_OBJECT_CLASS(KNyxImporter, KNyxIO)

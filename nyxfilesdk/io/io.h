@@ -9,6 +9,9 @@ namespace nyxsdk_cm_infra
 class KNyxStreamOptions;
 
 /// What the importer and the exporter share: a file name, the last error and a message.
+///
+/// Listeners may destroy the importer, the exporter and the document that are at work: these end when the
+/// call returns. For another file they make an importer or exporter of their own: one at work refuses it.
 class NYXSDK_API KNyxIO : public KNyxObject
 {
     NYX_OBJECT_CLASS(KNyxIO, KNyxObject)
@@ -33,6 +36,9 @@ public:
 
 protected:
     bool Fail(EError error, const KString& text = "") { return RecordFailure(mError, error, text); }
+    bool IsAtWork() const;
+    /// For calls that begin with another file.
+    bool RefuseAtWork();
 
     KError mError = MakeErrorRecord<KNyxIOErrors>();
     KString mFileName;

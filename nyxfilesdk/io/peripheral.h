@@ -3,12 +3,9 @@
 #include "nyxfilesdk/base/text/text.h"
 #include "nyxfilesdk/objects/peripheral.h"
 #include "nyxfilesdk/objects/stream.h"
-#include "nyxfilesdk/objects/weak_pointer.h"
 
 #include <cstdint>
 #include <cstdio>
-#include <map>
-#include <memory>
 #include <unordered_map>
 
 namespace nyxsdk_cm_infra
@@ -47,19 +44,18 @@ private:
     KString mFileName;
 };
 
-/// Keeps the content of objects in one temporary file, until the object ends or Reset. Content that is stored
-/// anew gets another place, and its old one is free for what comes next.
+/// Keeps the content of objects in one temporary file until Reset. Each object has one place in the temporary
+/// file, and a new one at its end when its content has grown. When the file is full, content stays in memory.
 ///
-/// A process that the host has forked stores in a file of its own. What was stored before it reads from that
-/// of its parent, which waits for it: else either may read what the other one is at.
+/// A process that the host has forked stores nothing, and may read while its parent waits.
 class NYXSDK_API TempFilePeripheral : public KNyxPeripheral
 {
 public:
     explicit TempFilePeripheral(int64_t maxFileSize = INT32_MAX) : mMaxFileSize(maxFileSize) {}
-    ~TempFilePeripheral() override;
+    ~TempFilePeripheral() override { LeaveFile(); }
 
     void Reset() override;
-    /// When it fails, what was stored before can still be restored, unless the file had no room for both.
+    /// When it fails, nothing is stored of the object.
     bool StoreContent(KNyxObject* object) override;
     /// As often as wanted.
     bool RestoreContent(KNyxObject* object) override;
@@ -69,22 +65,21 @@ public:
 private:
     struct KPlace
     {
-        int64_t mBegin;
-        int64_t mEnd;
-        KNyxWeakPointer<KNyxObject> mObject;
-        std::shared_ptr<KNyxTempFileStream> mStream;
+        int64_t mBegin = 0;
+        int64_t mSize = 0;
+        bool mIsStored = false;
     };
-    using KPlaces = std::unordered_map<uint64_t, KPlace>;
 
-    void BeginOwnFile();
-    void Release(KPlaces::iterator place);
-    void ReleaseEndedObjects();
+    /// False in a forked process.
+    bool OpenOwnFile();
+    void LeaveFile();
+    bool Write(KNyxObject& object, KPlace& place);
 
-    std::shared_ptr<KNyxTempFileStream> mStream;
-    int mProcess = 0; // whose stream it is
-    KPlaces mPlaces;  // by the objects' unique ids, which no later object has
+    KNyxTempFileStream mStream;
+    int mProcess = 0;                             // whose file it is
+    std::unordered_map<uint64_t, KPlace> mPlaces; // by the objects' unique ids, which no later object has
     int64_t mMaxFileSize;
-    std::map<int64_t, int64_t> mFree{{0, mMaxFileSize}}; // the ends of all other places, by their beginnings
+    int64_t mEnd = 0;
 };
 
 /// Lets objects drop their content for good.

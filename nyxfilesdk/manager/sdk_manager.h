@@ -31,8 +31,11 @@ class KNyxXRefManager;
 struct KNyxSdkManagerImpl;
 
 /// The first object that a host makes and the last that it destroys. It makes all others and owns them until
-/// their Destroy or its own. One thread at a time uses the library, whatever the manager: what shall run side
-/// by side, such as conversions, does so in processes of its own.
+/// their Destroy or its own. An object that joins a document of another manager belongs to that manager from
+/// then on. Documents and character poses stay with the one that made them.
+///
+/// One thread at a time uses the library, whatever the manager: what shall run side by side, such as
+/// conversions, does so in processes of its own.
 class NYXSDK_API KNyxSdkManager
 {
 public:

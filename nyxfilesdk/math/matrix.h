@@ -94,7 +94,8 @@ public:
     KNyxQuaternion MultQ(const KNyxQuaternion& q) const;
     KNyxVector4 MultS(const KNyxVector4& s) const;
 
-    /// A singular matrix gives the identity.
+    /// A determinant within 1e-10 counts as singular, and gives the identity: that of a bone whose scale is
+    /// below 0.00047, for example.
     KNyxXMatrix Inverse() const;
     KNyxXMatrix Transpose() const;
 

@@ -11,6 +11,9 @@ namespace nyxsdk_cm_infra
 /// Hosts' code that is called in the midst of some work may end any object, also the one that the work is
 /// about. While a guard lives such an object ends as ever, but its memory stays: whoever has a pointer to it
 /// can ask whether it has ended.
+///
+/// A function needs one where it goes on with an object after a change of which hosts are told. Walks through
+/// nodes, changes of properties and connections, and all that importers and exporters do have one.
 class KEndingGuard
 {
 public:
@@ -75,8 +78,8 @@ private:
     static inline const KHostCall* gHostCall = nullptr;
 };
 
-/// Keeps an object whole for a long piece of work, as a document that is read. What destroys it meanwhile
-/// takes it out of its manager's lists, and it ends afterwards.
+/// For an importer or exporter at work, and for its document. Who destroys them meanwhile takes them out of
+/// their manager's lists, and they end afterwards.
 class KObjectInUse
 {
 public:

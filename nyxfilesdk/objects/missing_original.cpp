@@ -28,8 +28,8 @@ const KMissingOriginal* FindMissingOriginal(const KNyxObject& object)
 void LetStandFor(KNyxObject& object, KMissingOriginal missing)
 {
     auto& internal = KNyxObjectInternal::Of(object);
+    internal.mIsOfMissing = !missing.hasValues;
     internal.MakeExtras().mMissing = std::make_shared<const KMissingOriginal>(std::move(missing));
-    internal.mIsOfMissing = true;
 }
 
 bool InheritsFromMissing(const KNyxObject& object)

@@ -3,7 +3,6 @@
 #include "nyxfilesdk/base/edit_stamp.h"
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/documents/kept_files.h"
-#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/message.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
@@ -286,8 +285,6 @@ void KNyxObject::Construct(const KNyxObject* from)
     mRootProperty = root;
     if (ConstructProperties(isFirst) && isFirst)
         root.PushPropertiesToParentInstance();
-    if (from)
-        KKeptFiles::HandOver(*from, *this);
 }
 
 void KNyxObject::Destroy(bool recursive, bool dependents)
@@ -480,7 +477,7 @@ void KNyxObject::CopyPropertiesFrom(const KNyxObject& source)
 {
     if (this != &source)
         KPropertyCopier{*source.GetPropertyHandle().GetPage(), *GetPropertyHandle().GetPage()}.Copy();
-    KKeptFiles::HandOver(source, *this);
+    KeepFilesOfSource(source, *this);
 }
 
 const uint64_t& KNyxObject::GetUniqueID() const { return mInternal->mUniqueId; }
@@ -516,15 +513,7 @@ void KNyxObject::SetObjectFlags(EObjectFlag flag, bool value)
 bool KNyxObject::GetObjectFlags(EObjectFlag flag) const { return mInternal->mFlags & flag; }
 void KNyxObject::SetObjectFlags(unsigned int flags) { mInternal->mFlags = flags; }
 unsigned int KNyxObject::GetObjectFlags() const { return mInternal->mFlags; }
-void KNyxObject::SetName(const char* name)
-{
-    const bool isNew = KString::ViewOf(name) != KString::ViewOf(GetName());
-    if (isNew)
-        NoteLeaving(*this);
-    mInternal->mName.SetCurrentName(name);
-    if (isNew)
-        NoteJoining(*this);
-}
+void KNyxObject::SetName(const char* name) { mInternal->mName.SetCurrentName(name); }
 const char* KNyxObject::GetName() const { return mInternal->mName.GetCurrentName(); }
 void KNyxObject::SetInitialName(const char* name) { mInternal->mName.SetInitialName(name); }
 const char* KNyxObject::GetInitialName() const { return mInternal->mName.GetInitialName(); }

@@ -142,6 +142,9 @@ enum eNyxCompare : int {};
 /// Base of the objects of a scene and around it. An object has a name, properties below its root property,
 /// and connections to other objects. Its manager owns it until Destroy. class_pattern.h shows how to write a
 /// class.
+///
+/// Who is told of a change, a read or a write may destroy any object. It ends at once, but what is being read
+/// or written ends afterwards.
 class NYXSDK_API KNyxObject : public KNyxPlug, public KNyxConnections<KNyxObject>
 {
 public:

@@ -10,9 +10,7 @@
 namespace nyxsdk_cm_infra
 {
 
-class KKeptFiles;
-struct KForeignNames;
-struct KMediaInFiles;
+struct KMediaNotes;
 struct KMissingOriginal;
 
 /// What an object keeps to itself.
@@ -23,31 +21,18 @@ struct KNyxObjectInternal : KSmallBlock
         uint64_t id;
         void* data;
     };
-    /// Of an object in the document that it has left.
-    struct KFormerPlace
-    {
-        uint64_t fileStamp = 0, placeStamp = 0;
-        KString name;
-    };
     /// What only few objects have.
     struct KExtras
     {
         KArrayTemplate<KUserData> mUserData;
         KNyxWeakPointer<KNyxImplementation> mDefaultImplementation;
-        /// Where the relative names of a copy lead, until it joins a document.
-        std::shared_ptr<const KKeptFiles> mFilesOfSource;
-        std::shared_ptr<KMediaInFiles> mMediaInFiles;     // copies share it
+        std::vector<KString> mFormerFolders;              // see RememberFolders
+        std::shared_ptr<KMediaNotes> mMediaNotes;         // of a document; see NoteMediumInFile
         std::shared_ptr<const KMissingOriginal> mMissing; // what the object stands for
         std::vector<const char*> mKeptRecords;            // see KeepRecord
-        std::shared_ptr<KForeignNames> mForeignNames;     // in a document
         std::vector<KString> mPropertiesOfFile;           // which a document has until it is cleared
         KString mNativeFile, mExportedFile;               // see GetNativeFile
-        uint64_t mFileStamp = 0;                          // see NoteFile
-        std::vector<size_t> mNamesInFile;                 // see CountNameInFile
-        std::vector<KString> mEditions;                   // see NoteEdition
-        bool mIsEditionNew = false;                       // made since the document was read
         KString mIdentity;                                // see GetIdentity
-        KFormerPlace mFormerPlace;                        // see NoteLeaving
     };
 
     KNyxObjectInternal(KNyxSdkManager& manager, const char* name);
@@ -74,7 +59,6 @@ struct KNyxObjectInternal : KSmallBlock
     int mUpdateId = -1;
     KName mName;
     uint64_t mUniqueId;
-    uint64_t mPlaceStamp = 0;                     // when it joined its document, or was renamed there
     std::unique_ptr<KExtras> mExtras;             // null until it is first needed
     KNyxWeakPointerBase* mWeakPointers = nullptr; // the first one to the object
     int mContentLockCount = 1;
@@ -86,7 +70,7 @@ struct KNyxObjectInternal : KSmallBlock
 
     bool mIsSelected : 1 = false;
     bool mHasOutlivedUser : 1 = false; // was connected into a property of an object that has ended
-    bool mIsOfMissing : 1 = false;     // stands for a missing original, or was made from what does
+    bool mIsOfMissing : 1 = false;     // see InheritsFromMissing
     bool mHasLeftOriginal : 1 = false; // see belongings.h
 
     // For Destroy

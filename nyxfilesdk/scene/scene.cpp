@@ -150,7 +150,6 @@ KNyxScene& KNyxScene::operator=(const KNyxScene& other)
         *info = *other.GetDocumentInfo();
         for (auto* url : {&info->DocumentUrl, &info->SrcDocumentUrl, &info->DocumentEmbeddedUrl})
             url->Set({}); // it has no file yet
-        info->SetFormerFolders({});
         info->SetWorkingFolder({});
     }
     return *this;

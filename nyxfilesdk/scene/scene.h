@@ -71,6 +71,7 @@ public:
     KNyxNode* GetNode(int index) const;
     bool AddNode(KNyxNode* node);
     bool RemoveNode(KNyxNode* node);
+    /// Goes through all nodes: who looks for many makes a map first.
     KNyxNode* FindNodeByName(const KString& name) const;
 
     int GetGeometryCount() const;

@@ -1,14 +1,13 @@
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
-#include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/animation/stacks/twin_layers.h"
 #include "nyxfilesdk/animation/takes/known_takes.h"
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/deformers/vertex_cache.h"
-#include "nyxfilesdk/geometry/layers/shown_materials.h"
+#include "nyxfilesdk/geometry/layers/material_indices.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
@@ -99,10 +98,8 @@ void Redirect(KNyxLayerContainer& original, KNyxLayerContainer& clone, const KFi
         if (KNyxLayerElementMaterial* materials = layer.GetMaterials();
             materials && materials->UsesDirectArray()) {
             // Nodes that share the geometry may each have their own materials.
-            if (hasClonedNode && model && CountsAmongNodeMaterials(*model))
+            if (hasClonedNode && model && !model->WasGivenMaterials())
                 materials->GetDirectArray().Clear();
-            else if (hasClonedNode && model && !model->WasGivenMaterials())
-                CopyPlaces(*materials, *model, findClone);
             else
                 ReplaceByClones(materials->GetDirectArray(), findClone);
         }
@@ -121,9 +118,9 @@ void Redirect(KNyxPose& original, KNyxPose& clone, const KFindClone& findClone)
     }
 }
 
-void Complete(const KNyxNode& original, KNyxNode& clone, const KFindClone& findClone)
+void Complete(const KNyxNode& original, KNyxNode& clone, const KFindClone&)
 {
-    CopyPlaces(clone, original, findClone);
+    ForEachMaterialIndices(clone, &KMaterialIndices::Settle);
     // Where attributes stayed behind, the others have moved up.
     const bool hasAll = clone.GetNodeAttributeCount() == original.GetNodeAttributeCount();
     if (clone.GetNodeAttributeCount() > 0)
@@ -135,13 +132,6 @@ void Complete(const KNyxDocument& original, KNyxDocument& clone, const KFindClon
 {
     if (findClone(original.GetDocument()))
         clone.SetInitialName(original.GetInitialName());
-}
-
-/// The takes of a copied document go on to tell how long its stacks are.
-void Complete(const KNyxAnimStack& original, KNyxAnimStack& clone, const KFindClone& findClone)
-{
-    if (findClone(original.GetDocument()))
-        KTakeStacks::LeaveToTakes(clone, original);
 }
 
 void Complete(const KNyxTrimNurbsSurface&, KNyxTrimNurbsSurface& clone, const KFindClone&)
@@ -166,7 +156,7 @@ void Complete(const KNyxTexture& original, KNyxTexture& clone, const KFindClone&
         return;
     clone.SetFileName(original.GetFileName());
     clone.SetRelativeFileName(original.GetRelativeFileName());
-    KKeptFiles::HandOver(original, clone);
+    KeepFilesOfSource(original, clone);
 }
 
 /// Curves that are cloned with what they animate go on in the layers of their originals, or in those of the
@@ -205,7 +195,7 @@ void CallAs(KNyxObject& original, KNyxObject& clone, Function function)
 KNyxObject* MakeClone(const KNyxObject& original, KNyxObject* container, KNyxObject::ECloneType type)
 {
     if (const auto* node = KNyxCast<KNyxNode>(&original))
-        PrepareClone(*node);
+        ForEachMaterialIndices(*node, &KMaterialIndices::Follow); // before its materials are listed
     KNyxObject* clone = original.TypedClone(container, type);
     const KNyxDocument* home = original.GetDocument();
     KNyxDocument* document = clone ? clone->GetDocument() : nullptr;
@@ -257,7 +247,7 @@ void CompleteClone(KNyxObject& original, KNyxObject& clone, const KFindClone& fi
             return nodeClone ? nodeClone : node;
         });
     });
-    CallAs<KNyxNode, KNyxDocument, KNyxAnimStack, KNyxTrimNurbsSurface, KNyxLayeredTexture, KNyxTexture>(
+    CallAs<KNyxNode, KNyxDocument, KNyxTrimNurbsSurface, KNyxLayeredTexture, KNyxTexture>(
         original, clone, [&](auto& from, auto& to) { Complete(from, to, findClone); });
     CallAs<KNyxAnimCurveNode>(original, clone,
                               [&](auto& from, auto& to) { JoinLayers(from, to, findClone); });

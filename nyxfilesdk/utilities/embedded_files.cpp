@@ -37,7 +37,7 @@ public:
             return found->second;
         KString path;
         const bool isThere = mXRefs.GetResolvedUrl(url, document, path) && FileExist(path);
-        if (isThere && MayGoAlong(*user.GetNyxObject(), url, path))
+        if (isThere && MayGoAlong(*user.GetNyxObject(), path))
             found->second = path;
         else if (mWarns)
             Warn(url, *user.GetNyxObject(), isThere ? kForeign : kUnreadable);

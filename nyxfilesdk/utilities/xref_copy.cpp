@@ -128,7 +128,7 @@ struct KNyxProcessorXRefCopy::KWalk
         const auto [place, isNew] = sources.try_emplace({KNyxXRefManager::GetHome(property), url});
         const KNyxXRefManager& xrefs = property.GetNyxObject()->GetNyxSdkManager()->GetXRefManager();
         if (KString path; isNew && xrefs.GetResolvedUrl(url, place->first.first, path) &&
-                          MayGoAlong(*property.GetNyxObject(), url, path)) {
+                          MayGoAlong(*property.GetNyxObject(), path)) {
             place->second.path = path;
             named.insert(GetFileId(path));
         }
@@ -361,9 +361,7 @@ KString KNyxProcessorXRefCopy::Copy(const KNyxProperty& property, const KString&
 {
     const KString folder = KFullPath(OutputDirectory.Get());
     // The media folder of a library may have come with it, as a link to files of others.
-    KMediaFile file(folder, name,
-                    TestFileExtension(folder, "qmd") ? KMediaFile::eReplaceUnlessLinked
-                                                     : KMediaFile::eReplace);
+    KMediaFile file(folder, name, platform::IsLink(folder) ? KMediaFile::eKeep : KMediaFile::eReplace);
     if (!file.CopyFrom(source)) {
         if (KNyxLogMsg* message = KNyxLogMsg::CreateErrorLogMsg(
                 "{object}.{property}: Unable to copy copy \"{source}\" to \"{dest}\".")) {

@@ -250,17 +250,18 @@ TEST_F(MediaCopies, OfAMasterAreAsEditedInAllThatIsWritten)
     }
 }
 
-TEST_F(MediaCopies, GoAwayWithLevelsThatWereMadeAtOnce)
+TEST_F(MediaCopies, GoAwayWithLevelsOfTheWrittenLibrary)
 {
-    // Things of one name can't be followed, and levels hold what they show.
     KNyxLibrary* library = MakeLibrary("game/lib/lib.nyx");
     KNyxTexture::Create(library, "map")->SetFileName(Put("game/art/oak/wood.png", "oak"));
     KNyxTexture::Create(library, "map")->SetFileName(Put("game/art/elm/wood.png", "elm"));
     Put("game/lib/notes", ""), Put("game/levels/old/notes", "");
     KNyxScene* level = KNyxScene::Create(mManager, "");
-    ASSERT_TRUE(library->CloneAsset(library->GetSrcObject<KNyxTexture>(0), level));
     ASSERT_TRUE(KNyxAssetWriter(*mManager).WriteStandaloneLibrary(*library, Path("game/lib/lib.nyx")));
-    ASSERT_TRUE(library->CloneAsset(library->GetSrcObject<KNyxTexture>(1), level));
+    KNyxAssetReader reader(*mManager);
+    ASSERT_TRUE(reader.ReadLibrary(Path("game/lib/lib.nyx")));
+    for (int i = 0; i < 2; ++i)
+        ASSERT_TRUE(library->CloneAsset(reader.GetLibrary()->GetSrcObject<KNyxTexture>(i), level));
     const std::pair<const char*, const char*> files[] = {{"game/levels/old/7.nyx", "NYX 7.0 binary (*.nyx)"},
                                                          {"game/levels/7.nyx", "NYX 7.0 ascii (*.nyx)"},
                                                          {"game/levels/6.nyx", "NYX binary (*.nyx)"}};
@@ -270,6 +271,8 @@ TEST_F(MediaCopies, GoAwayWithLevelsThatWereMadeAtOnce)
         ASSERT_TRUE(exporter->Initialize(Path(file)) && exporter->Export(level));
     }
     fs::remove_all(mFolder / "game/art"); // which the author keeps
+    mManager->Destroy();
+    mManager = KNyxSdkManager::Create();
     for (auto [file, format] : files) {
         KNyxScene* sent = KNyxScene::Create(mManager, "");
         auto* importer = KNyxImporter::Create(mManager, "");

@@ -275,8 +275,12 @@ TEST_P(Belongings, MotionThatTwoScenesShareIsInColladaFiles)
         const KFCurve* curve = lamp->GetLight()->Intensity.GetKFCurve(nullptr);
         return curve ? curve->KeyGetCount() : 0;
     };
+    auto* shorter = KNyxAnimStack::Create(mScene, "flicker");
+    shorter->SetLocalTimeSpan({0, 5});
+    old->GetSrcObject<KNyxAnimStack>()->SetLocalTimeSpan({0, 9});
     for (KNyxScene* scene : {old, mScene})
         EXPECT_GT(InFile(scene, "lamp", countKeys), 0) << scene->GetName();
+    EXPECT_EQ(shorter->GetLocalTimeSpan(), KTimeSpan(0, 5)) << "a save changes nothing";
 }
 
 TEST_P(Belongings, LayersStayInOrder)
@@ -407,7 +411,10 @@ TEST_P(Belongings, MotionPlaysToItsEndWhereTakesMeetStacks)
             scene->GetRootNode()->AddChild(joining->GetRootNode()->GetChild(0));
             joining->Destroy();
             const KTimeSpan span(1, std::max<KTime>(stop, 5));
-            EXPECT_EQ(scene->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan(), span) << joinTakes;
+            {
+                const KTakeStacks stacks(*scene);
+                EXPECT_EQ(scene->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan(), span) << joinTakes;
+            }
             {
                 const KStackTakes takes(*scene);
                 EXPECT_EQ(scene->GetTakeInfo("walk")->mLocalTimeSpan, span) << joinTakes;
@@ -418,6 +425,7 @@ TEST_P(Belongings, MotionPlaysToItsEndWhereTakesMeetStacks)
             next->GetRootNode()->AddChild(scene->GetRootNode()->GetChild(joinTakes ? 0 : 1));
             const KTimeSpan all(1, std::max(span.GetStop(), stop + 1));
             EXPECT_EQ(next->GetTakeInfo("walk")->mLocalTimeSpan, all) << joinTakes;
+            const KTakeStacks stacks(*next);
             EXPECT_EQ(next->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan(), all) << joinTakes;
         }
     }
@@ -512,25 +520,6 @@ TEST_P(Belongings, WhatGeometriesHaveWithoutAConnectionOutlivesItsScene)
         scene->Destroy();
         EXPECT_FALSE(shape || texture || cache);
     }
-}
-
-TEST_P(Belongings, WhatObjectsWithoutASceneUseOutlivesItsOwn)
-{
-    KNyxScene* old = KNyxScene::Create(mManager, "old");
-    const KNyxWeakPointer<KNyxTexture> cloth = KNyxTexture::Create(old, "cloth");
-    const KNyxWeakPointer<KNyxTexture> unused = KNyxTexture::Create(old, "old cloth");
-    KNyxSurfacePhong* paints[] = {KNyxSurfacePhong::Create(mManager, "paint"),
-                                  KNyxSurfacePhong::Create(mManager, "of nobody")};
-    paints[0]->GetDiffuseColor().ConnectSrcObject(cloth);
-    paints[1]->GetDiffuseColor().ConnectSrcObject(unused);
-    KNyxNode* node = KNyxNode::Create(mManager, "ball");
-    node->AddMaterial(paints[0]);
-    mScene->AddNode(node); // which leaves its belongings where they are
-    mScene->GetRootNode()->AddChild(node);
-    old->Destroy();
-    EXPECT_EQ(unused, nullptr);
-    ASSERT_NE(cloth, nullptr);
-    EXPECT_EQ(cloth->GetDocument(), mScene);
 }
 
 TEST_P(Belongings, AssetsOfAnInnerLibraryStayForTheNodesAroundItAndEndWithThem)

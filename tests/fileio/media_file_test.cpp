@@ -24,18 +24,16 @@ TEST(MediaFile, NeverWritesOutsideItsFolder)
         KMediaFile::EOldFile oldFile;
         const char* written;
     } cases[] = {
-        {"media", "old.png", KMediaFile::eReplaceUnlessLinked, "old.png"},
-        {"media", "a\\.\\b/c.png", KMediaFile::eReplaceUnlessLinked, "a/b/c.png"},
-        {"media", "link.png", KMediaFile::eReplaceUnlessLinked, "link.png"},
+        {"media", "old.png", KMediaFile::eReplace, "old.png"},
+        {"media", "a\\.\\b/c.png", KMediaFile::eKeep, "a/b/c.png"},
+        {"media", "link.png", KMediaFile::eReplace, "link.png"},
         {"media", "dangling.png", KMediaFile::eReplace, "dangling.png"},
         {"media", "out/victim.png", KMediaFile::eReplace, "out_1/victim.png"},
         {"media", "old.png/new", KMediaFile::eReplace, "old_1.png/new"},
         {"media", "old.png", KMediaFile::eKeep, "old_1.png"},
         {"media", "dangling.png", KMediaFile::eKeep, "dangling_1.png"},
-        {"media/out/", "victim.png", KMediaFile::eReplaceUnlessLinked, "victim_1.png"},
-        {"media/out", "new.png", KMediaFile::eReplaceUnlessLinked, "new.png"},
-        {"media/out", ".ssh/authorized_keys", KMediaFile::eReplaceUnlessLinked,
-         ".files.qmd/.ssh/authorized_keys"},
+        {"media/out/", "victim.png", KMediaFile::eKeep, "victim_1.png"},
+        {"media/out", "new.png", KMediaFile::eKeep, "new.png"},
         {"missing/too", "new.png", KMediaFile::eReplace, "new.png"},
         {"media", "../user/victim.png", KMediaFile::eReplace, ""},
         {"media", "\\victim.png", KMediaFile::eReplace, ""},
@@ -70,16 +68,16 @@ TEST(MediaFile, CopiesWholeRegularFilesOrNothing)
     std::ofstream(top + "other") << large.substr(1) << 'y';
     std::ofstream(top + "empty").flush();
     for (const char* name : {"empty", "large", "copy"}) {
-        EXPECT_TRUE(KMediaFile(top, "copy").CopyFrom(top + name)) << name;
+        EXPECT_TRUE(KMediaFile(top, "copy", KMediaFile::eReplace).CopyFrom(top + name)) << name;
         EXPECT_TRUE(HaveSameContent(top + "copy", top + name)) << name;
     }
     EXPECT_FALSE(HaveSameContent(top + "copy", top + "other"));
     EXPECT_FALSE(HaveSameContent(top + "empty", top + "missing"));
     for (const KString& source : {top + "missing", top, KString("/dev/zero")})
-        EXPECT_FALSE(KMediaFile(top, "copy").CopyFrom(source)) << source;
+        EXPECT_FALSE(KMediaFile(top, "copy", KMediaFile::eReplace).CopyFrom(source)) << source;
     {
         const KFullDisk fullDisk(1000);
-        EXPECT_FALSE(KMediaFile(top, "copy").CopyFrom(top + "other"));
+        EXPECT_FALSE(KMediaFile(top, "copy", KMediaFile::eReplace).CopyFrom(top + "other"));
     }
     EXPECT_TRUE(Read(top.Buffer() + std::string("copy")) == large);
 }

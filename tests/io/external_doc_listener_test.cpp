@@ -134,7 +134,7 @@ TEST_F(ExternalDocListener, EndsAnEndlessRowOfFiles)
     EXPECT_LT(count, kEnough);
 }
 
-TEST_F(ExternalDocListener, ReadsDamagedFilesOnceInEachImport)
+TEST_F(ExternalDocListener, ReadsDamagedFilesOnce)
 {
     std::ofstream(mFolder / "scene.hst") << "stored";
     std::ofstream(mFolder / "broken.hst") << "error 0";
@@ -159,8 +159,10 @@ TEST_F(ExternalDocListener, ReadsDamagedFilesOnceInEachImport)
     EXPECT_EQ(import(), "scene broken torn ");
     // The user brings one of them back, and later closes what it held.
     std::ofstream(mFolder / "torn.hst") << "whole";
+    EXPECT_EQ(import(), "scene ");
+    mListener.SetDocumentFilePath((mFolder / "scene.hst").c_str());
     EXPECT_EQ(import(), "scene broken torn torn link ");
-    EXPECT_EQ(import(), "scene broken ");
+    EXPECT_EQ(import(), "scene ");
     mListener.UnloadExternalDocuments();
     EXPECT_EQ(import(), "scene broken torn torn link ");
     host_format::Reader::sDuringRead = nullptr;

@@ -288,35 +288,45 @@ TEST_F(ImportExport, WritesADocument)
 namespace
 {
 
-/// Keeps a copy of each file, with the importer and the exporter that are at work.
+/// Saves a backup, and adds it to a scene that is read. The exporter and the importer at work refuse that.
 struct Backup : knyxevents::KNyxListener
 {
-    void OnExport(const KNyxEventPostExport* event)
+    template <class IO, class Work>
+    void Do(IO& atWork, Work work)
     {
         if (std::exchange(isDone, true))
             return;
-        exporter->SetFileFormat(format);
-        EXPECT_TRUE(exporter->Initialize(path) && exporter->Export(event->mDocument));
+        EXPECT_FALSE(atWork.Initialize(path));
+        EXPECT_FALSE(work(atWork));
+        EXPECT_STREQ(atWork.GetLastErrorString(), "It is at work on another file: make a new one");
+        const KNyxObjectPtr<IO> own(IO::Create(atWork.GetNyxSdkManager(), ""));
+        own->SetFileFormat(format);
+        EXPECT_TRUE(own->Initialize(path) && work(*own)) << own->GetLastErrorString();
     }
-    void OnImport(const KNyxEventPostImport*)
+    void OnExport(const KNyxEventPostExport* event)
     {
-        EXPECT_TRUE(importer->Initialize(path) && importer->Import(copy));
+        Do(*exporter, [&](KNyxExporter& io) { return io.Export(event->mDocument); });
+    }
+    void OnImport(const KNyxEventPostImport* event)
+    {
+        EXPECT_EQ(importer->GetTakeCount(), 0) << "it may be asked";
+        Do(*importer, [&](KNyxImporter& io) { return io.Import(event->mDocument); });
     }
 
     KNyxImporter* importer;
     KNyxExporter* exporter;
     int format;
     KString path;
-    KNyxDocument* copy;
     bool isDone = false;
 };
 
 } // namespace
 
-TEST_F(ImportExport, MayBeUsedByThoseWhoHearOfIt)
+TEST_F(ImportExport, RefusesAnotherFileWhileItIsAtWork)
 {
-    const KString path = (mFolder / "file.nyx").c_str(), backup = (mFolder / "backup.nyx").c_str();
-    Backup listener{{}, mImporter, mExporter, kText, backup, KNyxScene::Create(mManager, "")};
+    const KNyxIOPluginRegistry& registry = *mManager->GetIOPluginRegistry();
+    const KString path = (mFolder / "file.nyx").c_str(), backup = (mFolder / "backup.dae").c_str();
+    Backup listener{{}, mImporter, mExporter, registry.FindWriterIDByExtension("dae"), backup};
     KNyxScene* scene = KNyxScene::Create(mManager, "");
     KNyxNode::Create(scene->GetRootNode(), "chair");
     listener.Bind(*scene, &Backup::OnExport);
@@ -324,14 +334,18 @@ TEST_F(ImportExport, MayBeUsedByThoseWhoHearOfIt)
     ASSERT_TRUE(mExporter->Initialize(path) && mExporter->Export(scene));
     KNyxNode::Create(scene->GetRootNode(), "table");
     ASSERT_TRUE(mExporter->Export(scene)); // to the same file again
-    EXPECT_EQ(std::ifstream(backup.Buffer()).get(), ';');
 
+    listener.format = registry.FindReaderIDByExtension("dae");
+    listener.isDone = false;
     KNyxScene* read = KNyxScene::Create(mManager, "");
     listener.Bind(*read, &Backup::OnImport);
     ASSERT_TRUE(mImporter->Initialize(path) && mImporter->Import(read));
-    EXPECT_EQ(read->GetNodeCount(), 3);
-    EXPECT_EQ(KNyxCast<KNyxScene>(listener.copy)->GetNodeCount(), 2);
+    EXPECT_EQ(read->GetRootNode()->GetChildCount(), 3);
     EXPECT_EQ(read->GetDocumentInfo()->SrcDocumentUrl.Get().ConvertToFileName(), path);
+
+    auto* stream = new KFile; // goes with the refusal
+    listener.isDone = true;
+    EXPECT_FALSE(mImporter->Initialize(stream));
 }
 
 namespace

@@ -45,26 +45,24 @@ TEST_F(Peripheral, BringsStoredContentBack)
         EXPECT_TRUE(file.RestoreContent(mMesh)) << "a second time";
     }
 
-    // Content that is stored anew takes the places of what was there before, whatever its length.
+    // Content that fits takes its former place, however often.
     for (int i = 0; i < 1000; ++i) {
-        mMesh->InitControlPoints(500 + i / 2);
+        mMesh->InitControlPoints(1 + i);
         ASSERT_TRUE(file.StoreContent(mMesh)) << i;
     }
-    SetPoint(mMesh, 2);
-    EXPECT_TRUE(file.StoreContent(mMesh));
 
-    // Content that does not fit changes nothing, and leaves its place to what does.
-    SetPoint(mMesh, 3);
-    KNyxMesh* large = KNyxMesh::Create(mManager, "");
+    // Content that has no room stays in memory, and nothing is stored of it.
+    KNyxMesh* large = KNyxMesh::Create(mDocument, "");
     large->InitControlPoints(10'000);
-    EXPECT_FALSE(file.StoreContent(large));
+    EXPECT_EQ(large->ContentUnload(), 0);
+    EXPECT_EQ(large->GetControlPointsCount(), 10'000);
+    SetPoint(mMesh, 3);
+    EXPECT_TRUE(file.StoreContent(mMesh));
     mMesh->InitControlPoints(10'000);
-    EXPECT_FALSE(file.StoreContent(mMesh));
-    EXPECT_TRUE(file.RestoreContent(mMesh));
-    EXPECT_EQ(GetPoint(mMesh), 2);
-    SetPoint(large, 4);
-    EXPECT_TRUE(file.StoreContent(large) && file.RestoreContent(large) && file.RestoreContent(mMesh));
-    EXPECT_TRUE(GetPoint(large) == 4 && GetPoint(mMesh) == 2);
+    EXPECT_FALSE(file.StoreContent(mMesh) || file.RestoreContent(mMesh));
+    EXPECT_EQ(mMesh->GetControlPointsCount(), 10'000);
+    SetPoint(mMesh, 4);
+    EXPECT_TRUE(file.StoreContent(mMesh) && file.RestoreContent(mMesh));
 
     file.Reset();
     EXPECT_FALSE(file.RestoreContent(mMesh));
@@ -73,21 +71,19 @@ TEST_F(Peripheral, BringsStoredContentBack)
     mDocument->SetPeripheral(nullptr);
 }
 
-TEST_F(Peripheral, KeepsWhatWasStoredWhenTheDiskIsFull)
+TEST_F(Peripheral, LeavesContentInMemoryWhenTheDiskIsFull)
 {
-    for (const bool hasRoomForBoth : {true, false}) {
-        TempFilePeripheral file(hasRoomForBoth ? 100'000 : 40'000);
-        for (double x : {1., 2.}) {
-            SetPoint(mMesh, x);
-            EXPECT_TRUE(file.StoreContent(mMesh));
-        }
-        SetPoint(mMesh, 3);
-        EXPECT_FALSE((KFullDisk(20'000), file.StoreContent(mMesh)));
-        EXPECT_EQ(GetPoint(mMesh), 3);
-        EXPECT_EQ(file.RestoreContent(mMesh), hasRoomForBoth);
-        EXPECT_EQ(GetPoint(mMesh), hasRoomForBoth ? 2 : 3);
-        EXPECT_TRUE(file.StoreContent(mMesh) && file.RestoreContent(mMesh));
+    TempFilePeripheral file;
+    mDocument->SetPeripheral(&file);
+    for (double x : {1., 2.}) {
+        SetPoint(mMesh, x);
+        EXPECT_EQ((KFullDisk(20'000), mMesh->ContentUnload()), 0);
+        EXPECT_FALSE(file.RestoreContent(mMesh));
+        EXPECT_EQ(GetPoint(mMesh), x);
+        EXPECT_TRUE(mMesh->ContentUnload() && mMesh->ContentLoad());
+        EXPECT_EQ(GetPoint(mMesh), x);
     }
+    mDocument->SetPeripheral(nullptr);
 }
 
 TEST_F(Peripheral, LosesNothingWhenWhatIsStoredAwayIsClonedAssignedOrMoved)
@@ -127,34 +123,29 @@ TEST_F(Peripheral, ForgetsObjectsThatEnded)
     TMPFILE_PERIPHERAL->Reset();
 }
 
-TEST_F(Peripheral, GivesThePlacesOfObjectsThatEndedToOthers)
+TEST_F(Peripheral, LeavesItsFileAloneInAForkedProcess)
 {
-    TempFilePeripheral file(100'000);
-    for (int i = 0; i < 20; ++i) {
-        const KNyxObjectPtr<KNyxMesh> mesh(KNyxMesh::Create(mManager, ""));
-        mesh->InitControlPoints(1000);
-        ASSERT_TRUE(file.StoreContent(mesh.get())) << i;
-    }
-}
-
-TEST_F(Peripheral, LeavesAForkedProcessAFileOfItsOwn)
-{
-    TempFilePeripheral file;
-    mDocument->SetPeripheral(&file);
+    auto file = std::make_unique<TempFilePeripheral>();
+    mDocument->SetPeripheral(file.get());
     KNyxMesh* meshes[] = {mMesh, KNyxMesh::Create(mDocument, "")};
     for (int i : {0, 1}) {
         SetPoint(meshes[i], i + 1);
         ASSERT_EQ(meshes[i]->ContentUnload(), 1);
     }
-    auto isKept = [&] { // and stored anew, in the other order
-        bool isRight = true;
-        for (int i : {1, 0})
-            isRight &= meshes[i]->ContentLoad() && GetPoint(meshes[i]) == i + 1;
-        return isRight && meshes[1]->ContentUnload() && meshes[0]->ContentUnload();
+    const auto isWhole = [&] {
+        return meshes[1]->ContentLoad() && meshes[0]->ContentLoad() && GetPoint(meshes[0]) == 1 &&
+               GetPoint(meshes[1]) == 2;
+    };
+    const auto workInFork = [&] {
+        const bool wasWhole = isWhole();
+        SetPoint(mMesh, 3);
+        const bool isStored = mMesh->ContentUnload();
+        file.reset();
+        std::_Exit(wasWhole && !isStored && GetPoint(mMesh) == 3 ? 0 : 1);
     };
     for (int i = 0; i < 2; ++i)
-        EXPECT_EXIT(std::_Exit(isKept() && isKept() ? 0 : 1), testing::ExitedWithCode(0), "");
-    EXPECT_TRUE(isKept());
+        EXPECT_EXIT(workInFork(), testing::ExitedWithCode(0), "");
+    EXPECT_TRUE(isWhole());
     mDocument->SetPeripheral(nullptr);
 }
 

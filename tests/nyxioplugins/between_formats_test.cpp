@@ -341,10 +341,8 @@ class Formats : public testing::Test
 protected:
     Formats()
     {
-        // The one would thin out the keys, the other turn the scene into the axes of the drawing.
-        for (const char* option :
-             {"Import|AdvOptGrp|FileFormat|Pelmo_vts|Filter", "Import|AdvOptGrp|Dxf|ReferenceNode"})
-            KNyxIOSettings::IOSettingsRef().SetBoolProp(option, false);
+        // It would thin out the keys.
+        KNyxIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|FileFormat|Pelmo_vts|Filter", false);
     }
     ~Formats() override { mManager->Destroy(); }
 
@@ -375,6 +373,7 @@ protected:
         EXPECT_TRUE(importer->Initialize(path.c_str()) && importer->Import(copy))
             << importer->GetLastErrorString();
         EXPECT_EQ(events.count, 4);
+        KNyxAxisSystem::OpenGL.ConvertScene(copy); // drawings have z up
         return copy;
     }
 

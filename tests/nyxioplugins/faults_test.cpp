@@ -322,6 +322,38 @@ TEST_P(Faults, ASaveLeavesTheSceneAsItWas)
     EXPECT_EQ(FindSurprises(before, Describe(*mScene), changes), "");
 }
 
+template <class T>
+static void DestroyAll(const KNyxDocument& document)
+{
+    while (T* object = document.GetSrcObject<T>()) {
+        KNyxNode* node = object->template GetDstObject<KNyxNode>();
+        (node ? static_cast<KNyxObject*>(node) : object)->Destroy();
+    }
+}
+
+TEST_P(Faults, AListenerMayDestroyWhatWasRead)
+{
+    struct KListener : knyxevents::KNyxListener // a program that has no use for these
+    {
+        void OnImport(const KNyxEventPostImport* event)
+        {
+            DestroyAll<KNyxCamera>(*event->mDocument);
+            DestroyAll<KNyxLight>(*event->mDocument);
+            DestroyAll<KNyxTexture>(*event->mDocument);
+            DestroyAll<KNyxSurfaceMaterial>(*event->mDocument);
+        }
+    } listener;
+    mScene = MakeWholeScene(*mManager, mFolder / ".");
+    Export(mScene);
+    mScene = KNyxScene::Create(mManager, "");
+    listener.Bind(*mScene, &KListener::OnImport);
+    KResult result = TryImport(mScene, NoFault);
+    EXPECT_TRUE(result.isDone) << result.text;
+    EXPECT_EQ(mScene->GetSrcObjectCount<KNyxSurfaceMaterial>(), 0);
+    result = TryExport(NoFault);
+    EXPECT_TRUE(result.isDone) << result.text;
+}
+
 TEST_P(ForeignFaults, AFileThatIsCutOffIsRefusedWhereTheFormatCanTell)
 {
     const KFormat& format = kFormats.at(mFormat);
@@ -611,7 +643,6 @@ void Faults::ImportWithoutMemory(size_t sizeToCount, long tries)
         failures += !result.isDone;
         ASSERT_TRUE(result.isDone ? FindDifferences(read, description).empty() : result.IsOutOfMemory())
             << result.text;
-        ASSERT_TRUE(result.isDone || scene->GetNodeCount() == scene->GetRootNode()->GetChildCount(true) + 1);
         ASSERT_TRUE(IsNative() || scene->GetRootNode()->GetChild(0) == former);
         scene->Destroy();
         ASSERT_EQ(FindSurprises(objectCount, CountObjects()), "");

@@ -63,7 +63,7 @@ void KFCurve::CopyFrom(const KFCurve& source, bool withKeys)
     if (this == &source)
         return;
     KFCurveModification modification(*this);
-    const bool standsForKeys = source.StandsForKeys() || StandsForKeys() || KeyGetCount() > 0;
+    mHasLostKeys |= source.HasLostKeys() || KeyGetCount() > 0;
     SetValue(source.mValue);
     if (!withKeys) {
         KeyClear();
@@ -78,8 +78,6 @@ void KFCurve::CopyFrom(const KFCurve& source, bool withKeys)
     mCandidateValue = source.mCandidateValue;
     mPre = source.mPre;
     mPost = source.mPost;
-    mStandsForKeys = standsForKeys;
-    mFollowsProperty = source.mFollowsProperty;
     KeyChanged(eEventEditOther, -1);
 }
 
@@ -115,7 +113,7 @@ void KFCurve::KeyClear()
     KFCurveModification modification(*this);
     CandidateClear();
     int oldCount = KeyGetCount();
-    mStandsForKeys = StandsForKeys() || oldCount > 0;
+    mHasLostKeys |= oldCount > 0;
     mKeys.Clear();
     AddEvent(eEventKeyRemove | eEventKey, 0, oldCount, 2);
 }
@@ -272,7 +270,7 @@ bool KFCurve::Splice(int first, int removed, const KFCurve& source, int sourceFi
         firstLeft = source.KeyGetLeftDerivativeInfo(sourceFirst);
     if (removed == KeyGetCount() && removed > 0) {
         SetValue(KeyGetValue(0));
-        SetStandsForKeys();
+        mHasLostKeys = true;
     }
 
     if (count > removed && !mKeys.OpenGap(next, count - removed))

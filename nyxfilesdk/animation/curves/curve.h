@@ -71,23 +71,11 @@ public:
     void SetValue(float value)
     {
         mValue = value;
-        mFollowsProperty = false;
         RaiseEditStamp();
     }
-    /// For conversions: what the value stands for stays.
-    void ConvertValue(float value)
-    {
-        mValue = value;
-        RaiseEditStamp();
-    }
-    /// Whether the value stands where keys were that are gone. A new key ends it.
-    bool StandsForKeys() const { return mStandsForKeys && KeyGetCount() == 0; }
-    /// For filters and takes.
-    void SetStandsForKeys(bool stands = true) { mStandsForKeys = stands; }
-    /// Whether the value is only the one that the property had when the curve was made for it.
-    bool FollowsProperty() const { return mFollowsProperty; }
-    /// For takes.
-    void SetFollowsProperty() { mFollowsProperty = true; }
+    /// Whether the curve, or one that it is a copy of, had keys and has none left: then files hold none for
+    /// it.
+    bool HasLostKeys() const { return mHasLostKeys && KeyGetCount() == 0; }
 
     unsigned GetPreExtrapolation() const { return mPre.mMode; }
     void SetPreExtrapolation(unsigned mode) { SetSetting(mPre.mMode, mode); }
@@ -453,9 +441,8 @@ private:
     KExtrapolation mPre;
     KExtrapolation mPost;
     int mWasData = 0;
-    mutable int mLast = 0; // the search hint
-    bool mStandsForKeys = false;
-    bool mFollowsProperty = false;
+    mutable int mLast = 0;     // the search hint
+    bool mHasLostKeys = false; // set where keys go, and never reset
 
     KTime mCandidateTime = KTIME_PLUS_INFINITY;
     float mCandidateValue = 0;

@@ -118,13 +118,10 @@ bool KFCurveFilterConstantKeyReducer::Apply(KFCurve& curve)
 
     if (kept.empty() && mOptions.mKeepOneKey)
         kept.push_back(0);
-    const bool isEmptied = kept.empty();
-    if (isEmptied)
+    if (kept.empty())
         curve.SetValue(curve.KeyGetValue(0));
     std::ranges::reverse(kept);
     KeepKeys(curve, kept);
-    if (isEmptied)
-        curve.SetStandsForKeys();
     return true;
 }
 

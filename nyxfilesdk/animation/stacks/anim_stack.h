@@ -5,8 +5,6 @@
 #include "nyxfilesdk/objects/properties/typed_property.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 
-#include <memory>
-
 namespace nyxsdk_cm_infra
 {
 
@@ -14,8 +12,8 @@ class KNyxTakeInfo;
 class KNyxThumbnail;
 
 /// One animation of a scene: its members are the layers, which are combined in their order. Files of version
-/// 7 are read into stacks without takes. Scenes from older files have takes, and their stacks have curves
-/// without keys. examples/motion.cpp bakes the motion of both. Where a property has keys in a take of the
+/// 7 are read into stacks without takes, which KNyxDocument::CreateTake makes of them. Scenes from older
+/// files have takes, and their stacks have curves without keys. Where a property has keys in a take of the
 /// stack's name as well, files have those of the take.
 class NYXSDK_API KNyxAnimStack : public KNyxCollection
 {
@@ -48,12 +46,7 @@ protected:
     bool ConstructProperties(bool forceSet) override;
 
 private:
-    friend class KTakeStacks;
-    friend void Lengthen(KNyxAnimStack& stack, const KTimeSpan& local, const KTimeSpan& reference);
-
     KNyxWeakPointer<KNyxThumbnail> mThumbnail;
-    /// What was read here. A take may tell otherwise since.
-    std::shared_ptr<KNyxTakeInfo> mAsRead;
 };
 
 } // namespace nyxsdk_cm_infra

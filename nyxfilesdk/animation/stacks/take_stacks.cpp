@@ -62,21 +62,8 @@ bool HasLostKeys(const KFCurveNode* channel)
 {
     bool hasLost = false;
     if (channel)
-        ForEachCurve(*channel, nullptr, true,
-                     [&](const KFCurve& curve) { hasLost |= curve.StandsForKeys(); });
+        ForEachCurve(*channel, nullptr, true, [&](const KFCurve& curve) { hasLost |= curve.HasLostKeys(); });
     return hasLost;
-}
-
-bool HasHeldValues(const KNyxTakeNode& take, const std::vector<KTakeProperty>& properties)
-{
-    bool mayHold = false; // most takes don't, and need no look at each property
-    if (const KFCurveNode* root = take.FindKFCurveNode())
-        ForEachCurve(*root, nullptr, true, [&](const KFCurve& curve) {
-            mayHold |= curve.KeyGetCount() == 0 && (curve.StandsForKeys() || !curve.FollowsProperty());
-        });
-    return mayHold && std::ranges::any_of(properties, [&](const KTakeProperty& property) {
-               return !FindHeldValues(take, property).empty();
-           });
 }
 
 /// The curves with keys that a layer has for a property.
@@ -157,15 +144,6 @@ bool AreEqual(const KCurves& inTake, const KCurves& inStack)
 
 // ---- From a take into a layer
 
-/// Files leave out curves without keys, so a constant one gets a key.
-void CopyCurve(const KFCurve& source, KNyxAnimCurveNode& node)
-{
-    KNyxAnimCurveKFCurve* curve = KNyxAnimCurveKFCurve::Create(&node, "");
-    curve->CopyFrom(source);
-    if (curve->KeyGetCount() == 0)
-        curve->KeySetValue(curve->KeyInsert(0), source.GetValue());
-}
-
 KNyxAnimCurveNode& FindOrCreateComponent(KNyxAnimCurveNode& node, const char* name)
 {
     for (int i = 0; auto* component = node.GetSrcObject<KNyxAnimCurveNode>(i); ++i) {
@@ -175,15 +153,23 @@ KNyxAnimCurveNode& FindOrCreateComponent(KNyxAnimCurveNode& node, const char* na
     return *KNyxAnimCurveNode::Create(&node, name);
 }
 
-/// Takes the property's keys out of all layers of a stack.
-void Replace(const KNyxProperty& property, const KNyxAnimLayer& first, KReplacedCurves& replaced)
+/// What has keys for the property in any layer of the stack.
+std::vector<KNyxAnimCurveNode*> FindKeys(const KNyxProperty& property, const KNyxAnimLayer& first)
 {
+    std::vector<KNyxAnimCurveNode*> nodes;
     const auto* stack = first.GetDstObject<KNyxAnimStack>();
     for (int i = 0; auto* node = property.GetSrcObject<KNyxAnimCurveNode>(i); ++i) {
         auto* layer = node->GetDstObject<KNyxAnimLayer>();
         if ((layer == &first || (layer && stack && stack->IsMember(layer))) && HasKeys(*node))
-            replaced.Add(property, *node);
+            nodes.push_back(node);
     }
+    return nodes;
+}
+
+void Replace(const KNyxProperty& property, const KNyxAnimLayer& first, KReplacedCurves& replaced)
+{
+    for (KNyxAnimCurveNode* node : FindKeys(property, first))
+        replaced.Add(property, *node);
 }
 
 /// Layers make nodes in scenes alone, but libraries hold motion as well.
@@ -197,9 +183,10 @@ KNyxAnimCurveNode* CreateCurveNode(KNyxAnimLayer& layer, KNyxProperty& property)
     return node;
 }
 
-/// Returns for how many of the channel's keys the layer stands now.
-int CopyChannel(const KFCurveNode& channel, KNyxProperty& property, KNyxAnimLayer& layer,
-                KReplacedCurves& replaced)
+/// Gives the layer the channel's keys, and one at the start for each curve without any. Returns for how many
+/// of the keys the layer stands now.
+int CopyChannel(const KFCurveNode& channel, const std::vector<KFCurve*>& poses, KNyxProperty& property,
+                KNyxAnimLayer& layer, KTime start, KReplacedCurves& replaced)
 {
     const KCurves curves = GetCurves(channel, property);
     int count = 0;
@@ -208,35 +195,70 @@ int CopyChannel(const KFCurveNode& channel, KNyxProperty& property, KNyxAnimLaye
 
     const KLayerCurves own(layer, property);
     const bool hasOwn = HasKeys(own.mCurves) || own.mHasOthers;
-    if (hasOwn && AreEqual(curves, own.mCurves))
+    bool isEqual = count > 0 && hasOwn && AreEqual(curves, own.mCurves);
+    for (size_t i = 0; i < curves.size(); ++i) // also a pose needs a key there
+        isEqual = isEqual && (own.mCurves[i] || std::ranges::find(poses, curves[i]) == poses.end());
+    if (isEqual)
         return count;
     Replace(property, layer, replaced);
     KNyxAnimCurveNode* node = own.mFirstNode && !hasOwn ? own.mFirstNode : CreateCurveNode(layer, property);
     const auto components = GetComponents(property);
     for (size_t i = 0; node && i < curves.size(); ++i) {
-        if (curves[i])
-            CopyCurve(*curves[i], components.empty() ? *node : FindOrCreateComponent(*node, components[i]));
+        if (!curves[i])
+            continue;
+        KNyxAnimCurveNode& holder = components.empty() ? *node : FindOrCreateComponent(*node, components[i]);
+        KNyxAnimCurveKFCurve* curve = KNyxAnimCurveKFCurve::Create(&holder, "");
+        curve->CopyFrom(*curves[i]);
+        if (curve->KeyGetCount() == 0)
+            curve->GetKFCurve().KeyAppendFast(start, curves[i]->GetValue());
     }
     return node ? count : 0;
 }
 
-int CopyTake(const KNyxTakeNode& take, const std::vector<KTakeProperty>& properties, KNyxAnimLayer& layer,
-             KReplacedCurves& replaced)
+KNyxAnimLayer* FindOrCreateLayer(KNyxDocument& document, const char* takeName)
+{
+    auto* stack = KNyxCast<KNyxAnimStack>(document.FindSrcObject(KNyxAnimStack::ClassId, takeName));
+    if (!stack)
+        stack = KNyxAnimStack::Create(&document, takeName);
+    auto* layer = stack->GetSrcObject<KNyxAnimLayer>();
+    return layer ? layer : KNyxAnimLayer::Create(stack, "Base");
+}
+
+std::vector<KNyxProperty> ListProperties(const KNyxObject& object, eNyxPropertyFlags flag)
+{
+    std::vector<KNyxProperty> properties;
+    for (KNyxProperty property = object.GetFirstProperty(); property.IsValid();
+         property = object.GetNextProperty(property)) {
+        if (property.GetFlag(flag))
+            properties.push_back(property);
+    }
+    return properties;
+}
+
+/// Returns for how many of the take's keys the layer stands now. The layer is made when something needs it.
+int CopyTake(const KNyxTakeNode& take, const std::vector<KNyxProperty>& properties, KNyxDocument& document,
+             KNyxAnimLayer*& layer, KTime start, KReplacedCurves& replaced)
 {
     int count = 0;
-    for (const KTakeProperty& animated : properties) {
-        KNyxProperty property = animated.mProperty;
+    for (KNyxProperty property : properties) {
         KFCurveNode* channel = take.FindChannel(property);
-        if (CountKeys(channel) == 0 && (!channel || FindHeldValues(take, animated).empty())) {
-            if (HasLostKeys(channel))
-                Replace(property, layer, replaced);
+        if (!channel)
             continue;
-        }
-        if (!NeedsBaking(*channel))
-            count += CopyChannel(*channel, property, layer, replaced);
-        else if (const auto baked = BakeChannel(*channel, GetAngleRules(*property.GetNyxObject()));
-                 CopyChannel(*baked, property, layer, replaced) == CountKeys(baked.get()))
-            count += CountKeys(channel);
+        const std::unique_ptr<KFCurveNode> baked =
+            NeedsBaking(*channel) ? BakeChannel(*channel, GetAngleRules(*property.GetNyxObject())) : nullptr;
+        const KFCurveNode& plain = baked ? *baked : *channel;
+        const std::vector<KFCurve*> poses = FindPoses(plain, property, kPrecisionOfCurves);
+        const int keyCount = CountKeys(channel);
+        const bool hasLostKeys = keyCount == 0 && HasLostKeys(channel);
+        if (keyCount == 0 && !hasLostKeys && poses.empty())
+            continue;
+        layer = layer ? layer : FindOrCreateLayer(document, take.GetName());
+        if (keyCount == 0 && poses.empty())
+            Replace(property, *layer, replaced);
+        else if (keyCount > 0 || hasLostKeys || FindKeys(property, *layer).empty())
+            count += CopyChannel(plain, poses, property, *layer, start, replaced) == CountKeys(&plain)
+                         ? keyCount
+                         : 0;
     }
     return count;
 }
@@ -266,20 +288,6 @@ std::vector<KNyxTakeNodeContainer*> FindObjectsWithTakes(const KNyxDocument& out
     return objects;
 }
 
-KNyxAnimLayer* FindOrCreateLayer(KNyxDocument& document, const char* takeName)
-{
-    auto* stack = KNyxCast<KNyxAnimStack>(document.FindSrcObject(KNyxAnimStack::ClassId, takeName));
-    if (!stack) {
-        stack = KNyxAnimStack::Create(&document, takeName);
-        if (const KNyxTakeInfo* info = document.GetTakeInfo(takeName)) {
-            stack->Reset(info);
-            stack->Description.Set(info->mDescription);
-        }
-    }
-    auto* layer = stack->GetSrcObject<KNyxAnimLayer>();
-    return layer ? layer : KNyxAnimLayer::Create(stack, "Base");
-}
-
 // ---- From a layer into a take
 
 /// Leaves the property's flags as they are.
@@ -301,28 +309,38 @@ KFCurveNode* CreateChannel(KNyxProperty& property, const char* takeName)
     return property.CreateKFCurveNode(takeName);
 }
 
-/// The names of the takes of the stacks, in their order. One without a name comes behind those that have one.
+/// Gives a channel the curves of a layer. Returns whether it holds all their keys.
+bool CopyCurves(const KCurves& source, const KNyxProperty& property, KFCurveNode& channel)
+{
+    if (CountKeys(&channel) > 0)
+        return false; // those of a property of the same name in another group
+    // What the channel has without keys would change the curves.
+    channel.LayerSet(nullptr, true);
+    channel.TimeWarpSet(nullptr);
+    PassRotationSettings(property, channel);
+    bool isWhole = true;
+    const KCurves curves = GetCurves(channel, property);
+    for (size_t i = 0; i < curves.size(); ++i) {
+        if (source[i] && curves[i]) {
+            const float value = curves[i]->GetValue(); // the property's, which shows when the keys go
+            curves[i]->CopyFrom(*source[i]);
+            curves[i]->SetValue(value);
+        }
+        isWhole &= CountKeys(curves[i]) == CountKeys(source[i]);
+    }
+    return isWhole;
+}
+
+/// The names of the takes of the stacks: first come, first served, and numbers tell those of one name apart.
 std::vector<KString> NameTakes(const std::vector<KNyxAnimStack*>& stacks, const KString& unnamed)
 {
-    auto getName = [&](const KNyxAnimStack* stack) {
-        return *stack->GetName() ? KString(stack->GetName()) : unnamed;
-    };
-    // By name: the last number that it got, 0 while its own stack is still to come.
-    std::unordered_map<KString, int> numbers = {{KString(kDefaultTake), 1}};
-    for (const KNyxAnimStack* stack : stacks)
-        numbers.try_emplace(getName(stack), 0);
-    std::vector<KString> names(stacks.size());
-    for (const bool isNamed : {true, false}) {
-        for (size_t i = 0; i < stacks.size(); ++i) {
-            if (bool(*stacks[i]->GetName()) != isNamed)
-                continue;
-            names[i] = getName(stacks[i]);
-            for (int& number = numbers[names[i]]; ++number > 1;) {
-                names[i] = getName(stacks[i]) + " " + number;
-                if (numbers.try_emplace(names[i], 1).second)
-                    break;
-            }
-        }
+    std::vector<KString> names;
+    std::unordered_map<KString, int> numbers = {{KString(kDefaultTake), 1}}; // the last one of each name
+    for (const KNyxAnimStack* stack : stacks) {
+        const KString name = *stack->GetName() ? KString(stack->GetName()) : unnamed;
+        KString& given = names.emplace_back(name);
+        while (!numbers.try_emplace(given, 1).second)
+            given = name + " " + ++numbers[name];
     }
     return names;
 }
@@ -339,26 +357,10 @@ KTimeSpan OrKeys(const KTimeSpan& span, const KKeySpan& keys)
     return span == KTimeSpan() && keys.HasKeys() ? keys : span;
 }
 
-KNyxTakeInfo MakeTakeInfo(const KString& name, const KNyxAnimStack& stack, const KKeySpan& keys = {})
+void FillSpans(KNyxTakeInfo& info, const KKeySpan& keys)
 {
-    KNyxTakeInfo info;
-    info.mName = info.mImportName = name;
-    info.mDescription = stack.Description.Get();
-    info.mLocalTimeSpan = OrKeys(stack.GetLocalTimeSpan(), keys);
-    info.mReferenceTimeSpan = OrKeys(stack.GetReferenceTimeSpan(), keys);
-    info.SetTakeThumbnail(stack.GetTakeThumbnail());
-    return info;
-}
-
-void SetDescription(KNyxAnimStack& stack, const KNyxTakeInfo& info)
-{
-    if (stack.Description.Get() != info.mDescription)
-        stack.Description.Set(info.mDescription);
-    if (stack.GetLocalTimeSpan() != info.mLocalTimeSpan)
-        stack.SetLocalTimeSpan(info.mLocalTimeSpan);
-    if (stack.GetReferenceTimeSpan() != info.mReferenceTimeSpan)
-        stack.SetReferenceTimeSpan(info.mReferenceTimeSpan);
-    stack.SetTakeThumbnail(info.GetTakeThumbnail());
+    info.mLocalTimeSpan = OrKeys(info.mLocalTimeSpan, keys);
+    info.mReferenceTimeSpan = OrKeys(info.mReferenceTimeSpan, keys);
 }
 
 } // namespace
@@ -485,83 +487,68 @@ KTakeStacks::~KTakeStacks()
     }
 }
 
-void KTakeStacks::LeaveToTakes(const KNyxDocument& document)
-{
-    for (int i = 0; auto* stack = document.GetSrcObject<KNyxAnimStack>(i); ++i) {
-        if (!stack->mAsRead) // else another file brought it
-            stack->mAsRead = std::make_shared<KNyxTakeInfo>(MakeTakeInfo(stack->GetName(), *stack));
-    }
-}
-
-void KTakeStacks::LeaveToTakes(KNyxAnimStack& twin, const KNyxAnimStack& stack)
-{
-    twin.mAsRead = stack.mAsRead ? std::make_shared<KNyxTakeInfo>(*stack.mAsRead) : nullptr;
-}
-
-KNyxTakeInfo KTakeStacks::Describe(const KNyxAnimStack& stack, const KNyxDocument& document)
-{
-    KNyxTakeInfo info = MakeTakeInfo(stack.GetName(), stack);
-    const KNyxTakeInfo* asRead = stack.mAsRead.get();
-    const KNyxTakeInfo* take = asRead ? document.GetTakeInfo(stack.GetName()) : nullptr;
-    if (!take)
-        return info;
-    auto takeOver = [&](auto member) {
-        if (info.*member == asRead->*member && take->*member != KNyxTakeInfo().*member)
-            info.*member = take->*member;
-    };
-    takeOver(&KNyxTakeInfo::mDescription);
-    takeOver(&KNyxTakeInfo::mLocalTimeSpan);
-    takeOver(&KNyxTakeInfo::mReferenceTimeSpan);
-    if (info.GetTakeThumbnail() == asRead->GetTakeThumbnail() && take->GetTakeThumbnail())
-        info.SetTakeThumbnail(take->GetTakeThumbnail());
-    return info;
-}
-
 void KTakeStacks::AddTakes(KNyxDocument& document)
 {
     const KMemoryWatch watch;
     std::unordered_map<KString, KNyxAnimLayer*> layers;
-    std::unordered_map<KString, KKeySpan> spans;
     for (const KNyxTakeInfo& info : ListTakeInfos(document)) // also of those without keys
         layers[info.mName] = FindOrCreateLayer(document, info.mName);
-    for (KNyxTakeNodeContainer* container : FindObjectsWithTakes(document)) {
-        const std::vector<KTakeProperty> properties = ListTakeProperties(*container);
-        for (int j = 0; j < container->GetTakeNodeCount(); ++j) {
-            const KNyxTakeNode& take = *container->GetTakeNode(j);
-            const KFCurveNode* root = take.FindKFCurveNode();
-            const int keyCount = CountKeys(root);
-            if (keyCount == 0 && !HasHeldValues(take, properties) &&
-                !(HasLostKeys(root) && document.FindSrcObject(KNyxAnimStack::ClassId, take.GetName())))
+    const std::vector<KNyxTakeNodeContainer*> objects = FindObjectsWithTakes(document);
+    std::unordered_map<KString, KKeySpan> spans;
+    for (const KNyxTakeNodeContainer* object : objects) {
+        for (int i = 1; i < object->GetTakeNodeCount(); ++i) {
+            KKeySpan& span = spans[object->GetTakeNodeName(i)];
+            object->GetTakeNode(i)->GetAnimationInterval(span.GetStart(), span.GetStop());
+        }
+    }
+    for (const KNyxTakeNodeContainer* object : objects) {
+        mHasDefaultKeys |= CountKeys(object->GetDefaultTakeNode()->FindKFCurveNode()) > 0;
+        const std::vector<KNyxProperty> animatable = ListProperties(*object, eFlagAnimatable);
+        const std::vector<KNyxProperty> animated = ListProperties(*object, eFlagAnimated);
+        for (int i = 1; i < object->GetTakeNodeCount(); ++i) {
+            const KNyxTakeNode& take = *object->GetTakeNode(i);
+            if (!take.FindKFCurveNode())
                 continue;
-            if (take.GetName() == kDefaultTake) {
-                mHasDefaultKeys = true;
-                continue;
-            }
             KMemoryReserve::Checkpoint();
-            KNyxAnimLayer*& layer = layers[take.GetName()];
-            if (!layer)
-                layer = FindOrCreateLayer(document, take.GetName());
-            KKeySpan& span = spans[take.GetName()];
-            take.GetAnimationInterval(span.GetStart(), span.GetStop());
+            const int keyCount = CountKeys(take.FindKFCurveNode());
+            const KKeySpan& span = spans[take.GetName()];
             const size_t replacedCount = mReplaced.mProperties.size();
-            if (CopyTake(take, properties, *layer, mReplaced) < keyCount)
+            if (CopyTake(take, keyCount > 0 ? animatable : animated, document, layers[take.GetName()],
+                         span.HasKeys() ? span.GetStart() : KTime(), mReplaced) < keyCount)
                 mIncompleteTakes.insert(take.GetName());
             if (mReplaced.mProperties.size() > replacedCount)
                 mPreferredTakes.insert(take.GetName());
         }
     }
     for (int i = 0; auto* stack = document.GetSrcObject<KNyxAnimStack>(i); ++i) {
-        KNyxTakeInfo info = Describe(*stack, document);
-        if (const auto keys = spans.find(stack->GetName()); keys != spans.end()) {
-            info.mLocalTimeSpan = OrKeys(info.mLocalTimeSpan, keys->second);
-            info.mReferenceTimeSpan = OrKeys(info.mReferenceTimeSpan, keys->second);
-        }
-        mDescribedStacks.emplace_back(stack, MakeTakeInfo(stack->GetName(), *stack));
+        KNyxTakeInfo info = DescribeStack(*stack, document);
+        FillSpans(info, spans[stack->GetName()]);
+        mDescribedStacks.emplace_back(stack, DescribeStack(*stack));
         SetDescription(*stack, info);
     }
 }
 
 // ---- Stacks as takes
+
+void TakeOverMotion(const KNyxAnimStack& stack)
+{
+    const auto* layer = stack.GetSrcObject<KNyxAnimLayer>();
+    for (int i = 0; const auto* node = layer ? layer->GetSrcObject<KNyxAnimCurveNode>(i) : nullptr; ++i) {
+        for (int j = 0; j < node->GetDstPropertyCount(); ++j) {
+            KNyxProperty property = node->GetDstProperty(j);
+            const KLayerCurves source(*layer, property);
+            const auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
+            if (!object || !property.GetFlag(eFlagAnimatable) || !HasKeys(source.mCurves))
+                continue;
+            const KNyxTakeNode* take = object->FindTakeNode(stack.GetName());
+            const KFCurveNode* own = take ? take->FindChannel(property) : nullptr;
+            if (CountKeys(own) > 0 || HasLostKeys(own))
+                continue;
+            if (KFCurveNode* channel = property.CreateKFCurveNode(stack.GetName()))
+                CopyCurves(source.mCurves, property, *channel);
+        }
+    }
+}
 
 struct KStackTakes::KFormerCurrent
 {
@@ -602,13 +589,16 @@ KStackTakes::KStackTakes(KNyxDocument& document, ETakes takes) : KStackTakes(&do
             return;
         if (object->GetTakeNodeCount() > 1)
             mCurrents.push_back({object, object->mCurrentTake});
-        KeyValues(*object);
         if (takes == eBakeTakes)
             BakeTakes(*object);
         if (object->GetTakeNodeCount() > 1)
             NameUnnamedTake(*object);
     });
     AddStacks();
+    mDocument.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
+        if (auto* object = KNyxCast<KNyxTakeNodeContainer>(&member))
+            KeyPoses(*object); // now they hide no keys of a stack
+    });
 }
 
 KStackTakes::~KStackTakes()
@@ -667,20 +657,27 @@ KTime KStackTakes::GetStart(const KString& takeName)
     return start->second;
 }
 
-/// Files hold no curves without keys.
-void KStackTakes::KeyValues(KNyxTakeNodeContainer& object)
+void KStackTakes::KeyPoses(KNyxTakeNodeContainer& object)
 {
-    if (object.HasOnlyNewTake())
+    if (object.GetTakeNodeCount() == 1)
         return;
-    const std::vector<KTakeProperty> properties = ListTakeProperties(object);
-    for (const auto& take : object.mTakes) {
-        if (!HasHeldValues(*take, properties))
+    const std::vector<KNyxProperty> properties = ListProperties(object, eFlagAnimated);
+    auto find = [&](const KNyxTakeNode& take) {
+        std::vector<KFCurve*> poses;
+        for (const KNyxProperty& property : properties) {
+            if (const KFCurveNode* channel = take.FindChannel(property))
+                std::ranges::copy(FindPoses(*channel, property, kPrecisionOfCurves),
+                                  std::back_inserter(poses));
+        }
+        return poses;
+    };
+    for (size_t i = 1; i < object.mTakes.size(); ++i) {
+        if (!object.mTakes[i]->FindKFCurveNode() || find(*object.mTakes[i]).empty())
             continue;
-        KMemoryReserve::Checkpoint();
-        const KNyxTakeNode& edited = Edit(object, take->GetName());
-        const KTime start = GetStart(edited.GetName());
-        for (const KTakeProperty& property : properties)
-            KeyHeldValues(edited, property, start);
+        const KNyxTakeNode& take = Edit(object, object.mTakes[i]->GetName());
+        const KTime start = GetStart(take.GetName());
+        for (KFCurve* pose : find(take))
+            pose->KeyAppendFast(start, pose->GetValue());
     }
 }
 
@@ -689,7 +686,6 @@ void KStackTakes::BakeTakes(KNyxTakeNodeContainer& object)
     for (const auto& take : object.mTakes) {
         if (!take->FindKFCurveNode() || !NeedsBaking(*take->FindKFCurveNode()))
             continue;
-        KMemoryReserve::Checkpoint();
         BakeInPlace(*Edit(object, take->GetName()).GetKFCurveNode(), GetAngleRules(object));
     }
 }
@@ -700,7 +696,6 @@ void KStackTakes::NameUnnamedTake(KNyxTakeNodeContainer& object)
     const KNyxTakeNode* take = object.FindTakeNode("");
     if (!take || CountKeys(take->FindKFCurveNode()) == 0)
         return;
-    KMemoryReserve::Checkpoint();
     if (!std::exchange(mHasUnnamed, true)) {
         for (int number = 2; mDocument.FindTakeName(mUnnamed); ++number)
             mUnnamed = KString("Unnamed ") + number;
@@ -750,9 +745,15 @@ void KStackTakes::AddStacks()
             Edit(*root, take.mName);
         if (!AddLayers(take, *stacks[i]))
             mIncompleteStacks.push_back(stacks[i]);
-        if (!mDocument.FindTakeInfo(take.mName))
-            mDocument.mTakeInfos.push_back(
-                std::make_unique<KNyxTakeInfo>(MakeTakeInfo(take.mName, *stacks[i], take.mKeys)));
+        if (KNyxTakeInfo* known = mDocument.FindTakeInfo(take.mName)) {
+            if (take.mName == stacks[i]->GetName())
+                *known = DescribeStack(*stacks[i], mDocument);
+            continue;
+        }
+        KNyxTakeInfo info = DescribeStack(*stacks[i]);
+        info.mName = info.mImportName = take.mName;
+        FillSpans(info, take.mKeys);
+        mDocument.mTakeInfos.push_back(std::make_unique<KNyxTakeInfo>(info));
     }
 
     // Objects with the default take alone stay with it.
@@ -807,25 +808,10 @@ bool KStackTakes::AddProperty(KTake& take, KNyxProperty& property, const KNyxAni
         take.mEdited.emplace(object, own);
     }
 
-    // What the take's own channel has without keys would change the curves of the stack.
     KFCurveNode& channel = *CreateChannel(property, take.mName);
-    if (CountKeys(&channel) > 0)
-        return false; // those of a property of the same name in another group
-    channel.LayerSet(nullptr, true);
-    channel.TimeWarpSet(nullptr);
-    PassRotationSettings(property, channel);
-    bool isWhole = !source.mHasOthers;
-    const KCurves curves = GetCurves(channel, property);
-    for (size_t i = 0; i < curves.size(); ++i) {
-        if (source.mCurves[i] && curves[i]) {
-            const float value = curves[i]->GetValue(); // the property's, which shows when the keys go
-            curves[i]->CopyFrom(*source.mCurves[i]);
-            curves[i]->SetValue(value);
-        }
-        isWhole &= CountKeys(curves[i]) == CountKeys(source.mCurves[i]);
-    }
+    const bool isWhole = CopyCurves(source.mCurves, property, channel);
     channel.GetAnimationInterval(take.mKeys.GetStart(), take.mKeys.GetStop());
-    return isWhole;
+    return isWhole && !source.mHasOthers;
 }
 
 } // namespace nyxsdk_cm_infra

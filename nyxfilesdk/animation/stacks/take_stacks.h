@@ -14,7 +14,11 @@
 #include <vector>
 
 // Some files know takes alone, others stacks alone. For the time of a write these guards give a scene the
-// form that it lacks. A property that has keys in both forms keeps those of the form that is written.
+// form that it lacks. A file holds what each clip shows:
+// - Takes come before stacks. Where both have one name, a file has the take's keys for each property that has
+//   keys in the take, or had some there that were removed. All other properties keep those of the stack.
+// - What is posed in a take without keys gets one (property_curves.h), but a pose alone replaces no keys.
+// - What the document knows of a take counts for the stack of its name as well (takes/known_takes.h).
 
 namespace nyxsdk_cm_infra
 {
@@ -29,6 +33,9 @@ class KNyxObject;
 class KNyxTakeNode;
 class KNyxTakeNodeContainer;
 
+/// Gives the takes of the stack's name the keys of its first layer. A property that has keys in the take, or
+/// has lost them there, stays as it is.
+void TakeOverMotion(const KNyxAnimStack& stack);
 /// Whether any curve in any layer has keys.
 bool HasKeys(const KNyxAnimStack& stack);
 /// The code of the order in which a node reads the angles of its local rotation; XYZ for other objects.
@@ -39,7 +46,7 @@ KAngleRules GetAngleRules(const KNyxObject& object);
 /// Channels of other properties stay as they are.
 void PassRotationSettings(const KNyxProperty& property, KFCurveNode& channel);
 
-/// What a file leaves out of the stacks, since a take has other keys for the same property.
+/// What a file leaves out of the stacks, since a take has other keys for the same property, or has lost them.
 struct KReplacedCurves
 {
     /// Also adds the objects that nothing else needs then.
@@ -60,14 +67,6 @@ class KTakeStacks
 public:
     explicit KTakeStacks(KNyxDocument& document);
     ~KTakeStacks();
-
-    /// For readers: until a host changes the description, the thumbnail or a span of a stack, that of the
-    /// take of its name counts, if it has any.
-    static void LeaveToTakes(const KNyxDocument& document);
-    /// The same for a stack that is made in another document because its motion moves there.
-    static void LeaveToTakes(KNyxAnimStack& twin, const KNyxAnimStack& stack);
-    /// What counts for the document's stack.
-    static KNyxTakeInfo Describe(const KNyxAnimStack& stack, const KNyxDocument& document);
 
     /// Whether there are keys in the default take, which no stack holds.
     bool HasDefaultKeys() const { return mHasDefaultKeys; }
@@ -118,7 +117,7 @@ private:
     struct KTake;
 
     explicit KStackTakes(KNyxDocument* document);
-    void KeyValues(KNyxTakeNodeContainer& object);
+    void KeyPoses(KNyxTakeNodeContainer& object);
     KTime GetStart(const KString& takeName);
     void BakeTakes(KNyxTakeNodeContainer& object);
     void NameUnnamedTake(KNyxTakeNodeContainer& object);

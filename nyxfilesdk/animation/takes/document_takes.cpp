@@ -1,5 +1,5 @@
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
-#include "nyxfilesdk/animation/stacks/twin_layers.h"
+#include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/animation/takes/known_takes.h"
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
@@ -48,20 +48,20 @@ void BringTakeInfos(const KNyxTakeNodeContainer& object, const KNyxDocument& for
 {
     for (int i = 1; i < object.GetTakeNodeCount(); ++i) {
         const KString name = object.GetTakeNodeName(i);
-        const KNyxTakeInfo* info = former.GetTakeInfo(name);
-        if (!info)
+        const KNyxTakeInfo* known = former.GetTakeInfo(name);
+        if (known && !document.GetTakeInfo(name) && !document.FindSrcObject(KNyxAnimStack::ClassId, name) &&
+            !HasTake(document, name, &object)) {
+            document.SetTakeInfo(*known);
             continue;
-        KNyxTakeInfo* known = document.GetTakeInfo(name);
-        auto* stack = KNyxCast<KNyxAnimStack>(document.FindSrcObject(KNyxAnimStack::ClassId, name));
-        if (KTime start, stop; !known && !stack) {
-            if (!HasTake(document, name, &object))
-                document.SetTakeInfo(*info);
-        } else if (object.GetTakeNode(i)->GetAnimationInterval(start, stop)) {
-            if (known)
-                Lengthen(*known, *info);
-            if (stack)
-                Lengthen(*stack, info->mLocalTimeSpan, info->mReferenceTimeSpan);
         }
+        KTime start = KTIME_PLUS_INFINITY, stop = KTIME_MINUS_INFINITY;
+        if (!object.GetTakeNode(i)->GetAnimationInterval(start, stop))
+            continue;
+        KNyxTakeInfo joining = known ? *known : KNyxTakeInfo();
+        joining.mName = name;
+        for (KTimeSpan* span : {&joining.mLocalTimeSpan, &joining.mReferenceTimeSpan})
+            *span = *span == KTimeSpan() ? KTimeSpan(start, stop) : *span;
+        LengthenClip(document, joining);
     }
 }
 
@@ -89,17 +89,68 @@ void Lengthen(KTimeSpan& span, const KTimeSpan& joining)
         span = {std::min(span.GetStart(), joining.GetStart()), std::max(span.GetStop(), joining.GetStop())};
 }
 
-void Lengthen(KNyxTakeInfo& take, const KNyxTakeInfo& joining)
+KNyxTakeInfo DescribeStack(const KNyxAnimStack& stack)
 {
-    Lengthen(take.mLocalTimeSpan, joining.mLocalTimeSpan);
-    Lengthen(take.mReferenceTimeSpan, joining.mReferenceTimeSpan);
+    KNyxTakeInfo info;
+    info.mName = info.mImportName = stack.GetName();
+    info.mDescription = stack.Description.Get();
+    info.mLocalTimeSpan = stack.GetLocalTimeSpan();
+    info.mReferenceTimeSpan = stack.GetReferenceTimeSpan();
+    info.SetTakeThumbnail(stack.GetTakeThumbnail());
+    return info;
+}
+
+KNyxTakeInfo DescribeStack(const KNyxAnimStack& stack, const KNyxDocument& document)
+{
+    const KNyxTakeInfo own = DescribeStack(stack);
+    const KNyxTakeInfo* take = document.GetTakeInfo(stack.GetName());
+    KNyxTakeInfo info = take ? *take : own;
+    for (auto span : {&KNyxTakeInfo::mLocalTimeSpan, &KNyxTakeInfo::mReferenceTimeSpan})
+        info.*span = info.*span == KTimeSpan() ? own.*span : info.*span;
+    if (info.mDescription.IsEmpty())
+        info.mDescription = own.mDescription;
+    if (!info.GetTakeThumbnail())
+        info.SetTakeThumbnail(own.GetTakeThumbnail());
+    return info;
+}
+
+void SetDescription(KNyxAnimStack& stack, const KNyxTakeInfo& info)
+{
+    if (stack.Description.Get() != info.mDescription)
+        stack.Description.Set(info.mDescription);
+    if (stack.GetLocalTimeSpan() != info.mLocalTimeSpan)
+        stack.SetLocalTimeSpan(info.mLocalTimeSpan);
+    if (stack.GetReferenceTimeSpan() != info.mReferenceTimeSpan)
+        stack.SetReferenceTimeSpan(info.mReferenceTimeSpan);
+    stack.SetTakeThumbnail(info.GetTakeThumbnail());
+}
+
+void LengthenClip(KNyxDocument& document, const KNyxTakeInfo& joining)
+{
+    auto lengthen = [&](KNyxTakeInfo& clip) {
+        for (auto span : {&KNyxTakeInfo::mLocalTimeSpan, &KNyxTakeInfo::mReferenceTimeSpan}) {
+            if (clip.*span != KTimeSpan())
+                Lengthen(clip.*span, joining.*span);
+        }
+    };
+    if (KNyxTakeInfo* take = document.GetTakeInfo(joining.mName))
+        lengthen(*take);
+    if (auto* stack =
+            KNyxCast<KNyxAnimStack>(document.FindSrcObject(KNyxAnimStack::ClassId, joining.mName))) {
+        KNyxTakeInfo info = DescribeStack(*stack);
+        lengthen(info);
+        SetDescription(*stack, info);
+    }
 }
 
 bool KNyxDocument::CreateTake(const char* name)
 {
-    return ChangeTakes(
+    const bool isNew = ChangeTakes(
         *this, name, "At least one node, texture or material already has a take called ",
         [&](KNyxTakeNodeContainer& container) { return container.CreateTakeNode(name) != nullptr; });
+    if (const auto* stack = KNyxCast<KNyxAnimStack>(FindSrcObject(KNyxAnimStack::ClassId, name)))
+        TakeOverMotion(*stack);
+    return isNew;
 }
 
 bool KNyxDocument::RemoveTake(const char* name)

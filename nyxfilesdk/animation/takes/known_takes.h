@@ -5,6 +5,7 @@
 namespace nyxsdk_cm_infra
 {
 
+class KNyxAnimStack;
 class KNyxDocument;
 class KNyxTakeInfo;
 class KNyxTakeNodeContainer;
@@ -17,10 +18,18 @@ void BringTakeInfos(const KNyxTakeNodeContainer& object, const KNyxDocument& for
 /// What the document knows of its selected takes, in their order. The default take is none of them.
 std::vector<KNyxTakeInfo> ListTakeInfos(const KNyxDocument& document);
 
-// Motion that joins a take or a stack from another one of its name is to play to its end there.
+/// What the stack tells of itself.
+KNyxTakeInfo DescribeStack(const KNyxAnimStack& stack);
+/// What the document knows of a take counts for the stack of its name as well: its spans, description and
+/// thumbnail, each as far as it is set.
+KNyxTakeInfo DescribeStack(const KNyxAnimStack& stack, const KNyxDocument& document);
+/// Changes only what differs.
+void SetDescription(KNyxAnimStack& stack, const KNyxTakeInfo& info);
 
 /// (0, 0) stands for a span that nobody has set.
 void Lengthen(KTimeSpan& span, const KTimeSpan& joining);
-void Lengthen(KNyxTakeInfo& take, const KNyxTakeInfo& joining);
+/// Motion that joins a clip of its name plays to its end there: the take, the stack or both grow to hold it.
+/// A span that nobody has set stays so, which is as long as the keys.
+void LengthenClip(KNyxDocument& document, const KNyxTakeInfo& joining);
 
 } // namespace nyxsdk_cm_infra

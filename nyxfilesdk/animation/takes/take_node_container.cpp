@@ -3,7 +3,6 @@
 #include "nyxfilesdk/animation/channel_names.h"
 #include "nyxfilesdk/animation/curve_nodes/curve_node.h"
 #include "nyxfilesdk/animation/curve_nodes/data_type.h"
-#include "nyxfilesdk/animation/property_curves.h"
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/animation/takes/nested_channels.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
@@ -356,7 +355,6 @@ void KNyxTakeNodeContainer::CreateKFCurveNodeProperty(KNyxProperty& property, KN
     }
     ForEachComponent(*channel, property, [&](int component, double value, KFCurve& curve) {
         curve.SetValue(float(value));
-        curve.SetFollowsProperty();
         if (take == GetDefaultTakeNode())
             RegisterDefaultTakeCallback(property, component, &curve);
     });
@@ -371,36 +369,32 @@ void KNyxTakeNodeContainer::UpdateFCurveFromProperty(KNyxProperty& property, KNy
     if (!channel && EqualNoCase(root->GetName(), PropertyNameToChannelName(property.GetName())))
         channel = root;
     if (channel)
-        ForEachComponent(*channel, property, [&](int, double value, KFCurve& curve) {
-            curve.SetValue(float(value));
-            if (take == GetDefaultTakeNode()) // which others are copies of
-                curve.SetFollowsProperty();
-        });
+        ForEachComponent(*channel, property,
+                         [](int, double value, KFCurve& curve) { curve.SetValue(float(value)); });
 }
 
-/// The property in its take, and in the takes of that name of all instances that show what it has there, also
-/// by way of other instances.
-static std::vector<std::pair<KNyxProperty, KNyxTakeNode*>> FindFollowers(const KNyxProperty& property,
-                                                                         KNyxTakeNode& take)
+/// An instance shows what it inherits, so this reaches the same takes of all instances, and of theirs.
+static void ShowInTake(const KNyxProperty& changed, const char* takeName)
 {
-    std::vector<std::pair<KNyxProperty, KNyxTakeNode*>> followers = {{property, &take}};
-    for (size_t next = 0; next < followers.size(); ++next) {
-        const KNyxProperty original = followers[next].first;
-        const KNyxObject* object = original.GetNyxObject();
-        const KFCurveNode* channel = followers[next].second->FindChannel(original);
-        for (int i = 0; channel && i < object->GetReferencedByCount(); ++i) {
-            auto* instance = KNyxCast<KNyxTakeNodeContainer>(object->GetReferencedBy(i));
-            const bool mayHave = instance && !instance->HasOnlyNewTake();
-            KNyxTakeNode* ownTake = mayHave ? instance->FindTakeNode(take.GetName()) : nullptr;
-            if (!ownTake)
-                continue;
-            const KNyxProperty own(KNyxPropertyHandle(instance->GetPropertyHandle().GetPage(),
-                                                      original.GetPropertyHandle().GetId()));
-            if (FollowsOriginal(own, *ownTake) && RepeatsValues(*ownTake->FindChannel(own), *channel))
-                followers.emplace_back(own, ownTake);
+    std::vector<KNyxProperty> properties = {changed};
+    while (!properties.empty()) {
+        KNyxProperty property = properties.back();
+        properties.pop_back();
+        auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
+        if (!object)
+            continue;
+        if (!object->HasOnlyNewTake()) {
+            object->UpdateFCurveFromProperty(property, object->GetDefaultTakeNode());
+            object->UpdateFCurveFromProperty(property, object->FindTakeNode(takeName));
+        }
+        for (int i = 0, count = object->GetReferencedByCount(); i < count; ++i) {
+            const KNyxProperty own(
+                KNyxPropertyHandle(object->GetReferencedBy(i)->GetPropertyHandle().GetPage(),
+                                   property.GetPropertyHandle().GetId()));
+            if (own.GetValueInheritType() == eInherit)
+                properties.push_back(own);
         }
     }
-    return followers;
 }
 
 bool KNyxTakeNodeContainer::PropertyNotify(eNyxPropertyNotify kind, KNyxProperty* property)
@@ -411,14 +405,9 @@ bool KNyxTakeNodeContainer::PropertyNotify(eNyxPropertyNotify kind, KNyxProperty
     if (kind != ePropertySet || size_t(mCurrentTake) >= mTakes.size())
         return accepted;
     // Most objects have no channels: their properties are to be set fast.
-    KNyxTakeNode* current = mTakes[size_t(mCurrentTake)].get();
-    KNyxTakeNode* first = mTakes[0].get();
-    if ((current->FindKFCurveNode() || first->FindKFCurveNode()) && property->GetFlag(eFlagAnimatable)) {
-        auto followers = FindFollowers(*property, *current);
-        UpdateFCurveFromProperty(*property, first);
-        for (auto& [own, take] : followers)
-            KNyxCast<KNyxTakeNodeContainer>(own.GetNyxObject())->UpdateFCurveFromProperty(own, take);
-    }
+    const KNyxTakeNode& current = *mTakes[size_t(mCurrentTake)];
+    if ((current.FindKFCurveNode() || mTakes[0]->FindKFCurveNode()) && property->GetFlag(eFlagAnimatable))
+        ShowInTake(*property, current.GetName());
     return accepted;
 }
 

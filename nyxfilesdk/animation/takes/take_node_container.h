@@ -27,7 +27,8 @@ struct KNyxDefaultTakeCallback
 /// Base of everything that takes can animate: nodes, their attributes, materials, textures, constraints and
 /// more. A take holds the curves of one object. The first one, "Default", is always there, and new takes
 /// begin as copies of it. Setting an animatable property also sets the values that its curves in the current
-/// and in the default take have without keys.
+/// and in the default take have without keys, and reaches the same takes of all instances that inherit it. A
+/// clip shows the property wherever it has neither keys nor a value of its own.
 class NYXSDK_API KNyxTakeNodeContainer : public KNyxObject
 {
     NYX_OBJECT_CLASS(KNyxTakeNodeContainer, KNyxObject)

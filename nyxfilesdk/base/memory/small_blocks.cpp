@@ -32,6 +32,9 @@ constexpr size_t kSlabsInPiece = 512;
 constexpr size_t kMostPieces = 4096;
 /// So many single blocks make a piece worth its while.
 constexpr int kMostSingleBlocks = 20'000;
+/// So many come between a piece that went back and the next one: a block that comes and goes must not take a
+/// piece each time.
+constexpr int kSingleBlocksBetween = 100;
 
 /// A part of a piece, for blocks of one size.
 struct KSlab
@@ -122,7 +125,7 @@ public:
         if (--piece->usedCount > 0)
             return nullptr;
         std::copy(behind, mPieces + mPieceCount--, behind - 1);
-        mSingleCount = 0; // one block that comes and goes must not take a piece each time
+        mSingleCount = std::max(mSingleCount - kSingleBlocksBetween, 0);
         return piece;
     }
 

@@ -1,3 +1,4 @@
+#include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
 #include "nyxfilesdk/fileio/media_file.h"
@@ -5,18 +6,6 @@
 
 namespace nyxsdk_cm_infra
 {
-
-namespace
-{
-
-bool HasContent(const KString& file, std::string_view content)
-{
-    KFileComparison comparison(file);
-    comparison.Add(content);
-    return comparison.IsSame();
-}
-
-} // namespace
 
 /// Files of one name get folders with numbers: "a.png", "1/a.png", "2/a.png".
 KString KNyxImpl::GetUnusedEmbeddedName(const KString& folder, const KString& name)
@@ -30,33 +19,25 @@ KString KNyxImpl::GetUnusedEmbeddedName(const KString& folder, const KString& na
     return unused;
 }
 
-/// Writes the content into the folder or, when that is impossible, into the private one. An older file that
-/// holds it will do. Returns the file's path, or the empty text.
-KString KNyxImpl::ExtractEmbeddedFile(const KString& folder, const KString& name, const void* bytes,
-                                      size_t size, bool& isCreated)
+KMediaFile::EOldFile KNyxImpl::GetOldFile(const KString& name) const
 {
-    const auto extract = [&](const KString& place, KMediaFile::EOldFile oldFile) {
-        if (place.IsEmpty())
-            return KString();
-        const KString unused = GetUnusedEmbeddedName(MakeFullPathNoClean(place, ""), name);
-        KMediaFile file(place, unused, oldFile);
-        const std::string_view content(static_cast<const char*>(bytes), size);
-        isCreated = file.Write(content) && file.Finish(mFilesOfOthers);
-        if (file.WasThere())
-            mOlderPaths.insert(file.GetPath().Buffer());
-        if (isCreated)
-            return file.GetPath();
-        const KString copy = FindMediaFile(place, unused, [&](const KString& path) {
-            return !platform::IsLink(path) && HasContent(path, content);
-        });
-        return copy.IsEmpty() ? copy : MakeFullPathNoClean(place, copy);
-    };
-    if (GetPathInFolder(".", name).IsEmpty())
+    const bool needsName = TestFileExtension(name, "template") || IsPartOfShader(name);
+    return mIsOfScene && !needsName ? KMediaFile::eKeep : KMediaFile::eReplace;
+}
+
+/// Returns the path, or the empty text without a folder and for a name that leads out of it.
+KString KNyxImpl::ExtractEmbeddedFile(const KString& folder, const KString& name, std::string_view content,
+                                      bool& isCreated)
+{
+    isCreated = false;
+    if (folder.IsEmpty())
         return {};
-    // The folder may lie deeper in a media folder that is a link.
-    const bool isLinked = mMediaDirectory != kGetTempPath() && platform::IsLink(mMediaDirectory);
-    const KString path = extract(folder, isLinked ? KMediaFile::eLinked : KMediaFile::eReplaceUnlessLinked);
-    return path.IsEmpty() ? extract(GetPrivateDirectory(), KMediaFile::eReplaceUnlessLinked) : path;
+    const KString unused = GetUnusedEmbeddedName(MakeFullPathNoClean(folder, ""), name);
+    KMediaFile file(folder, unused, GetOldFile(name));
+    isCreated = file.Write(content) && file.Finish();
+    if (file.WasThere())
+        mOlderPaths.insert(file.GetPath().Buffer());
+    return file.GetPath();
 }
 
 bool KNyx::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName,
@@ -70,6 +51,7 @@ bool KNyx::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName,
         int size = 0;
         KString path;
         if (const void* bytes = FieldReadR(&size)) {
+            const std::string_view content(static_cast<const char*>(bytes), size_t(size));
             const bool hadError = mImpl->HasError();
             KString folder = embeddedMediaDirectory, name;
             if (folder.IsEmpty()) {
@@ -79,19 +61,18 @@ bool KNyx::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName,
             }
             if (GetPathInFolder(folder, name).IsEmpty())
                 name = ExtractFileName(fileName, true);
-            path = mImpl->ExtractEmbeddedFile(folder, name, bytes, size_t(size), isCreated);
+            path = mImpl->ExtractEmbeddedFile(folder, name, content, isCreated);
+            // A scene whose medium finds no room names a file that is not there, and no older one.
+            if (!isCreated && !mImpl->mIsOfScene) {
+                path = mImpl->ExtractEmbeddedFile(mImpl->GetPrivateDirectory(), name, content, isCreated);
+                const KString relativePath = MakeFullPath(KGetCurrentDirectory(), relativeFileName);
+                if (!isCreated)
+                    path = FileExist(fileName)       ? fileName
+                           : FileExist(relativePath) ? relativePath
+                                                     : KString();
+            }
             if (!hadError) // a media folder that cannot be made is none: there are other places
                 mImpl->mError.ClearLastError();
-            const KString relativePath = MakeFullPath(KGetCurrentDirectory(), relativeFileName);
-            // The original may have changed since, but not what was extracted from another file.
-            const auto isOriginal = [&](const KString& file) {
-                return FileExist(file) && (GetNameInMediaFolder(file).IsEmpty() ||
-                                           HasContent(file, {static_cast<const char*>(bytes), size_t(size)}));
-            };
-            if (path.IsEmpty() && isOriginal(fileName))
-                path = fileName;
-            else if (path.IsEmpty() && isOriginal(relativePath))
-                path = relativePath;
             known = mImpl->mEmbeddedFiles.emplace(fileName, path).first;
         }
     }

@@ -71,7 +71,7 @@ struct KFieldFileContent
     // The paths in use, and how many more files of the same name there are.
     std::map<std::string, int> mEmbeddedPaths;
     std::set<std::string> mOlderPaths; // of files that held the same before, so that others may name them
-    KFilesInUse mFilesOfOthers;        // which embedded files do not replace
+    bool mIsOfScene = false;           // whose media others may name
     bool mHasLoadedEmbeddedFile = false;
 };
 
@@ -142,12 +142,15 @@ struct KNyxImpl : KFieldFileContent
     KString MakeMediaDirectory(const char* projectFolder) const;
     /// A folder of this file alone below the temporary one, made at the first call. Empty when that fails.
     const KString& GetPrivateDirectory();
-    /// Where embedded files go: the media folder, but never the temporary one, which everybody shares.
+    /// Where embedded files go: the media folder or, if that is a link, can't be written or is the temporary
+    /// one, which everybody shares, the private one.
     KString GetExtractionDirectory(const KString& mediaDirectory);
+    /// Readers of scenes keep the files that are there, but for those that are found by their names.
+    KMediaFile::EOldFile GetOldFile(const KString& name) const;
 
     // embedded_file.cpp
     KString GetUnusedEmbeddedName(const KString& folder, const KString& name);
-    KString ExtractEmbeddedFile(const KString& folder, const KString& name, const void* bytes, size_t size,
+    KString ExtractEmbeddedFile(const KString& folder, const KString& name, std::string_view content,
                                 bool& isCreated);
 
     // field_header.cpp

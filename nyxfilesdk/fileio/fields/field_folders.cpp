@@ -80,19 +80,21 @@ const KString& KNyxImpl::GetPrivateDirectory()
 {
     if (!mPrivateDirectory.IsEmpty())
         return mPrivateDirectory;
-    if (mGivenName.IsEmpty())
-        return mPrivateDirectory = platform::MakePrivateFolder(kGetTempPath(), "nyx");
+    const KString folder = platform::GetUsersPrivateFolder(kGetTempPath(), kPrivateFolder);
     // Who opens a file again finds its media there, and needs no further copy. The sums of two names may be
     // equal, and both files may be read at one moment.
-    const KString folder = platform::GetUsersPrivateFolder(kGetTempPath(), "nyx");
     if (!folder.IsEmpty())
-        mPrivateDirectory = MakeMediaDirectory(folder + std::hash<KString>()(mGivenName));
+        mPrivateDirectory = mGivenName.IsEmpty()
+                                ? platform::MakePrivateFolder(folder, kPrivateFolder)
+                                : MakeMediaDirectory(folder + std::hash<KString>()(mGivenName));
     return mPrivateDirectory;
 }
 
 KString KNyxImpl::GetExtractionDirectory(const KString& mediaDirectory)
 {
-    return mediaDirectory == kGetTempPath() ? GetPrivateDirectory() : mediaDirectory;
+    const bool isUsable = mediaDirectory != kGetTempPath() && !platform::IsLink(mediaDirectory) &&
+                          platform::IsWritable(mediaDirectory);
+    return mediaDirectory.IsEmpty() || isUsable ? mediaDirectory : GetPrivateDirectory();
 }
 
 bool KNyx::ProjectCreateEmbeddedFolder(const KNyxXRefManager& manager, KString& folder)

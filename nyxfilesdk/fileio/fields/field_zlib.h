@@ -49,7 +49,7 @@ private:
 };
 
 /// Inflates a block straight into the caller's memory, in as many steps as the caller likes.
-class KFieldInflater
+class NYXSDK_API KFieldInflater
 {
 public:
     /// Gives the next deflated bytes, none at their end. They stay valid until the next call.

@@ -8,7 +8,6 @@
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
-#include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/objects/clone_links.h"
@@ -158,7 +157,6 @@ bool KNyxGeometryConverter::TriangulateInPlace(KNyxNode* node)
     KNyxGeometry* geometry = node ? node->GetGeometry() : nullptr;
     if (!geometry)
         return false;
-    const KCopyingFor copying(*node);
     const auto* mesh = KNyxCast<KNyxMesh>(geometry);
     KNyxNurb* nurb = ConvertNurbsSurfaceToNurb(KNyxCast<KNyxNurbsSurface>(geometry));
     KNyxMesh* triangles = mesh ? TriangulateMesh(mesh) : Tessellate(nurb ? nurb : geometry);

@@ -55,27 +55,17 @@ void CopyValues(const Element& source, std::vector<int> indices, Element& target
     std::iota(places.begin(), places.end(), 0);
 }
 
-/// The polygons of each material, and then those without one, if there are any. Those of the node count in
-/// its order, in which indices may not count since others have left it.
+/// The polygons of each material, and then those without one, if there are any.
 std::vector<std::vector<int>> SortPolygons(const KNyxMesh& mesh, const KNyxLayerElementMaterial& materials,
                                            const KNyxNode& node)
 {
-    const std::vector<KNyxSurfaceMaterial*> shown = GetShownMaterials(&materials, node);
-    std::vector<size_t> places(shown.size());
-    std::iota(places.begin(), places.end(), 0);
-    size_t count = shown.size();
-    if (!materials.WasGivenMaterials()) {
-        const std::vector<KNyxSurfaceMaterial*> ofNode = GetConnected<KNyxSurfaceMaterial>(node);
-        count = ofNode.size();
-        for (size_t& place : places)
-            place = size_t(std::ranges::find(ofNode, shown[place]) - ofNode.begin());
-    }
+    const size_t count = GetShownMaterials(&materials, node).size();
     std::vector<std::vector<int>> polygons(count + 1);
     const KNyxLockedArray<const int> indices(materials.GetIndexArray());
     for (int i = 0; i < mesh.GetPolygonCount(); ++i) {
         const int index = !materials.UsesIndexArray() ? i : size_t(i) < indices.size() ? indices[i] : -1;
         if (mesh.GetPolygonSize(i) > 0)
-            polygons[size_t(index) < places.size() ? places[size_t(index)] : count].push_back(i);
+            polygons[std::min(size_t(index), count)].push_back(i);
     }
     if (polygons.back().empty())
         polygons.pop_back();

@@ -7,7 +7,6 @@
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/surface_evaluator.h"
 #include "nyxfilesdk/objects/clone_links.h"
-#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
 // Meshes from patches and NURBS.
@@ -186,7 +185,6 @@ KNyxMesh* KNyxGeometryConverter::Tessellate(const KNyxGeometry* surface, int ste
     KNyxMesh* mesh = sampler.CanSample() ? KNyxMesh::Create(mManager, "") : nullptr;
     if (!mesh)
         return nullptr;
-    const KObjectInUse use(mesh);
     mesh->CopyLayers(surface);
     mesh->CopyPivot(surface);
     mesh->CopyPropertiesFrom(*surface);

@@ -49,6 +49,6 @@ private:
 };
 
 /// Those of all its skins, each once.
-std::vector<KNyxCluster*> GetClusters(const KNyxGeometry& geometry);
+NYXSDK_API std::vector<KNyxCluster*> GetClusters(const KNyxGeometry& geometry);
 
 } // namespace nyxsdk_cm_infra

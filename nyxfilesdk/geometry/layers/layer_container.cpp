@@ -1,6 +1,5 @@
 #include "nyxfilesdk/geometry/layers/layer_container.h"
 
-#include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
@@ -237,7 +236,6 @@ bool KNyxLayerContainer::ConnecNotify(const KNyxConnectEvent& event)
     if (event.GetType() == eConnected && event.GetDirection() == eConnectEventSrc &&
         event.GetSrc() == GetRootProperty() && event.GetDst().IsRoot() &&
         KNyxCast<KNyxNode>(event.GetDst().GetNyxObject()) && !GetDstObject<KNyxNode>(1)) {
-        const KMaterialsExchange exchange; // no program looks: it may still exchange them
         for (KNyxLayer* layer : mLayers) {
             // A look at the materials lets them take over those of the first node.
             if (layer->GetMaterials() && layer->GetMaterials()->UsesDirectArray())

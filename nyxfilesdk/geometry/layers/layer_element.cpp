@@ -1,11 +1,9 @@
 #include "nyxfilesdk/geometry/layers/layer_element.h"
 
 #include "nyxfilesdk/geometry/content.h"
-#include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 
 #include <numeric>
-#include <optional>
 
 namespace nyxsdk_cm_infra
 {
@@ -181,7 +179,7 @@ bool KNyxLayerElement::ContentReadFrom(const KNyxStream& stream)
     if (!ReadArray(stream, references))
         return false;
     DropLostReferences(KNyxLockedArray<void*>(references));
-    return mDirectArray->CopyFrom(references) && ReadIndicesAndModes(stream) && ReadPlaces(stream, *this);
+    return mDirectArray->CopyFrom(references) && ReadIndicesAndModes(stream);
 }
 
 bool KNyxLayerElement::WriteIndicesAndModes(KNyxStream& stream) const
@@ -222,15 +220,11 @@ bool KNyxLayerElement::HasSameArrays(const KNyxLayerElement& other) const
 
 void KNyxLayerElement::CopyArraysFrom(const KNyxLayerElement& other)
 {
-    std::optional<KNyxLockedArray<const int>> indices; // keep their meaning until all is copied
-    if (other.UsesIndexArray()) {
+    if (other.UsesIndexArray())
         mIndexArray->CopyFrom(*other.mIndexArray);
-        indices.emplace(*other.mIndexArray);
-    }
-    const bool hasValues = other.UsesDirectArray() && mDirectArray->CopyFrom(*other.mDirectArray);
+    if (other.UsesDirectArray() && mDirectArray->CopyFrom(*other.mDirectArray))
+        CopyOrigin(other);
     KNyxLayerElement::operator=(other);
-    if (hasValues)
-        CopyShownMaterials(*this, other);
 }
 
 // The classes
@@ -266,15 +260,6 @@ void KNyxLayerElementTexture::SetAlpha(double alpha) { mAlpha = std::clamp(alpha
 int KNyxLayerElementTexture::MemorySize() const
 {
     return ClampToInt(int64_t(KNyxLayerElement::MemorySize()) + int(sizeof(mBlendMode) + sizeof(mAlpha)));
-}
-
-bool KNyxLayerElementMaterial::ContentWriteTo(KNyxStream& stream) const
-{
-    CountIndicesAnew(*this);
-    // What it has taken from the node it will take again.
-    return (WasGivenMaterials() ? KNyxLayerElement::ContentWriteTo(stream)
-                                : WriteNumber(stream, 0) && WriteIndicesAndModes(stream)) &&
-           WritePlaces(stream, *this);
 }
 
 bool KNyxLayerElementTexture::ContentWriteTo(KNyxStream& stream) const

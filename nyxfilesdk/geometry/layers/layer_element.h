@@ -140,6 +140,8 @@ protected:
     bool HasSameArrays(const KNyxLayerElement& other) const;
     /// Copies the arrays that the other element's reference mode uses, and the modes.
     void CopyArraysFrom(const KNyxLayerElement& other);
+    /// Comes after a copy of the direct array.
+    virtual void CopyOrigin(const KNyxLayerElement& /*other*/) {}
     /// Sets those pointers of the direct array to null that lead to no living object.
     virtual void DropLostReferences(std::span<void*> /*references*/) const {}
     // What all classes store behind their values
@@ -257,9 +259,9 @@ class NYXSDK_API KNyxLayerElementCrease : public KNyxLayerElementTemplate<double
     void SetReferenceMode(EReferenceMode) {}
 };
 
-/// The direct array mirrors the materials of the owner's first node: an empty one fills itself when it is
-/// read, and after each change the node gets its materials, and their order, from the array. The node keeps
-/// all that it had. A material that leaves the node or is destroyed becomes null.
+/// Each index is the place of a material in the node. The direct array mirrors the materials of the owner's
+/// first node: after each change that node gets its materials, and their order, from the array. It keeps all
+/// that it had.
 class NYXSDK_API KNyxLayerElementMaterial : public KNyxLayerElementTemplate<KNyxSurfaceMaterial*>
 {
     NYX_LAYER_ELEMENT_CLASS(KNyxLayerElementMaterial)
@@ -270,16 +272,18 @@ class NYXSDK_API KNyxLayerElementMaterial : public KNyxLayerElementTemplate<KNyx
         void SetContainer(KNyxLayerContainer* container);
     };
 
-    /// False while the direct array only shows what it took from the first node of the geometry.
+    /// False while the direct array only shows the materials of the geometry's first node.
     bool WasGivenMaterials() const;
     /// The instance has no effect.
     virtual void SetInstance(int /*instance*/) {}
     bool ContentWriteTo(KNyxStream& stream) const override;
+    bool ContentReadFrom(const KNyxStream& stream) override;
 
 protected:
     void SetOwner(KNyxLayerContainer* owner) override;
     virtual void SetOwner(KNyxLayerContainer* owner, int /*instance*/) { SetOwner(owner); }
     void AllocateArrays() override;
+    void CopyOrigin(const KNyxLayerElement& other) override;
     void DropLostReferences(std::span<void*> references) const override;
 };
 

@@ -151,7 +151,7 @@ bool KNyxLayerElementArray::MayWrite() const
     if (mLockMode & eReadLock)
         return Refuse(ePointerInUse);
     if (mIsWatched && mImplementation)
-        mImplementation->LockToWrite();
+        mImplementation->Lock();
     return true;
 }
 

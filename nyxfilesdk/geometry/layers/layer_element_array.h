@@ -65,8 +65,6 @@ public:
     virtual void Unlock() {}
     /// An access begins.
     virtual void Lock() {}
-    /// The same for one that may write.
-    virtual void LockToWrite() { Lock(); }
 };
 
 struct LockAccessStatus

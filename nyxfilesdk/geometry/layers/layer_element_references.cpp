@@ -1,4 +1,6 @@
-#include "nyxfilesdk/geometry/layers/material_array.h"
+#include "nyxfilesdk/geometry/content.h"
+#include "nyxfilesdk/geometry/layers/material_indices.h"
+#include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 
 // Elements whose values are materials and textures. They don't own them: others may destroy them at any time.
@@ -21,13 +23,40 @@ void KNyxLayerElementMaterial::LayerElementArrayProxy::SetContainer(KNyxLayerCon
 bool KNyxLayerElementMaterial::WasGivenMaterials() const
 {
     auto* materials = LayerElementArrayProxyImp::Of(*this);
-    return !materials || materials->IsGiven() || !materials->GetThoseOfOther().second.empty();
+    return !materials || materials->IsGiven() || materials->IsCopied();
 }
 
 void KNyxLayerElementMaterial::AllocateArrays()
 {
     KNyxLayerElementTemplate::AllocateArrays();
     mDirectArray = std::make_unique<LayerElementArrayProxy>(mDirectArray->GetValueType());
+    LayerElementArrayProxyImp::Of(*this)->SetElement(*this);
+    mIndexArray->SetImplementation(new KMaterialIndices(*this));
+}
+
+void KNyxLayerElementMaterial::CopyOrigin(const KNyxLayerElement& other)
+{
+    auto* to = LayerElementArrayProxyImp::Of(*this);
+    auto* from = LayerElementArrayProxyImp::Of(other);
+    if (to && from && to != from)
+        to->ShowAs(*from);
+}
+
+bool KNyxLayerElementMaterial::ContentWriteTo(KNyxStream& stream) const
+{
+    auto* indices = dynamic_cast<KMaterialIndices*>(GetIndexArray().GetImplementation());
+    if (indices)
+        indices->Follow();
+    // What it has taken from the node it will take again.
+    return (WasGivenMaterials() ? KNyxLayerElement::ContentWriteTo(stream)
+                                : WriteNumber(stream, 0) && WriteIndicesAndModes(stream)) &&
+           (!indices || indices->WriteOrder(stream));
+}
+
+bool KNyxLayerElementMaterial::ContentReadFrom(const KNyxStream& stream)
+{
+    auto* indices = dynamic_cast<KMaterialIndices*>(GetIndexArray().GetImplementation());
+    return KNyxLayerElement::ContentReadFrom(stream) && (!indices || indices->ReadOrder(stream));
 }
 
 void KNyxLayerElementMaterial::SetOwner(KNyxLayerContainer* owner)

@@ -105,8 +105,10 @@ public:
     /// Removes the coordinates and sets the modes. By control point or all same, they are direct; by polygon
     /// vertex there are indices. Any other mapping becomes none.
     void InitTextureUVIndices(EMappingMode mapping, ELayerElementType type = kDiffuse);
-    // For coordinates mapped by polygon vertex that use indices; with others the index is -1.
+    /// -1 where the coordinates are mapped in another way than by corner with indices. By point, the corner's
+    /// point is the index.
     int GetTextureUVIndex(int polygon, int corner, ELayerElementType type = kDiffuse) const;
+    /// Does nothing with coordinates that are mapped in another way.
     void SetTextureUVIndex(int polygon, int corner, int uvIndex, ELayerElementType type = kDiffuse);
 
     /// The texture channels that have coordinates in a layer.
@@ -167,8 +169,11 @@ public:
 
     // ---- Removing polygons, with all that the layers hold for them
 
-    /// Returns the polygon, -1 when there is none.
+    /// Returns the polygon, -1 when there is none. Goes over the whole mesh: for many there is
+    /// RemovePolygons.
     int RemovePolygon(int polygon);
+    /// Removes all of these in the time of one, in whatever order they are listed, and returns their count.
+    int RemovePolygons(std::vector<int> polygons);
     /// Whether a polygon passes twice through one control point.
     bool CheckSamePointTwice() const;
     /// Removes those polygons and returns their count.
@@ -241,7 +246,6 @@ private:
     /// Control point i takes over all that the former point sources[i] had, in the shapes as well.
     void RearrangePoints(std::span<const int> sources);
 
-    void RemovePolygons(std::span<const int> removed); // in ascending order
     struct KLostEdge;
     std::vector<KLostEdge> MoveEdges(std::span<const int> corners);
     void FindLostEdges(std::vector<KLostEdge>& lostEdges);

@@ -50,13 +50,7 @@ void KNyxMesh::RearrangeWithShapes(EMappingMode mapping, std::span<const int> so
 
 // Removing polygons
 
-int KNyxMesh::RemovePolygon(int polygon)
-{
-    if (!HasPolygon(polygon))
-        return -1;
-    RemovePolygons({&polygon, 1});
-    return polygon;
-}
+int KNyxMesh::RemovePolygon(int polygon) { return RemovePolygons({polygon}) ? polygon : -1; }
 
 /// An edge whose side is gone. Another side may join the same control points.
 struct KNyxMesh::KLostEdge
@@ -65,10 +59,13 @@ struct KNyxMesh::KLostEdge
     int edge;
 };
 
-void KNyxMesh::RemovePolygons(std::span<const int> removed)
+int KNyxMesh::RemovePolygons(std::vector<int> removed)
 {
+    std::erase_if(removed, [&](int polygon) { return !HasPolygon(polygon); });
     if (removed.empty())
-        return;
+        return 0;
+    std::ranges::sort(removed);
+    removed.erase(std::unique(removed.begin(), removed.end()), removed.end());
     const KLoadedContent content(*this);
     // Materials never leave their list, only the indices to them go.
     for (int i = 0; i < GetLayerCount(); ++i)
@@ -78,9 +75,10 @@ void KNyxMesh::RemovePolygons(std::span<const int> removed)
     std::vector<int> corners;
     polygons.reserve(GetPolygonCount() - removed.size());
     corners.reserve(GetPolygonVertexCount());
+    auto next = removed.begin();
     for (int i = 0; i < GetPolygonCount(); ++i) {
-        if (!removed.empty() && removed.front() == i) {
-            removed = removed.subspan(1);
+        if (next != removed.end() && *next == i) {
+            ++next;
             continue;
         }
         polygons.push_back(i);
@@ -102,6 +100,7 @@ void KNyxMesh::RemovePolygons(std::span<const int> removed)
     }
     mPolygons.SetCount(int(polygons.size()));
     FindLostEdges(lostEdges);
+    return int(removed.size());
 }
 
 /// Lets the edges refer to the sides as they will be when only these corners are left.
@@ -188,8 +187,7 @@ int KNyxMesh::RemoveBadPolygons()
         if (IsBadPoly(i))
             bad.push_back(i);
     }
-    RemovePolygons(bad);
-    return int(bad.size());
+    return RemovePolygons(std::move(bad));
 }
 
 // Triangles
@@ -296,7 +294,7 @@ void KNyxMesh::Triangulate(const std::function<std::span<const int>(int polygon)
         if (mPolygons[i].mSize < 3)
             flat.push_back(i);
     }
-    RemovePolygons(flat);
+    RemovePolygons(std::move(flat));
 
     KCutPolygons cut(*this);
     for (int i = 0; i < GetPolygonCount(); ++i)

@@ -179,9 +179,9 @@ constexpr int kMaxNurbsOrder = 32;
 
 /// The span that holds t, which lies between the knots order - 1 and lastSpan + 1. The end belongs to the
 /// last span that is not empty.
-int FindKnotSpan(double t, const double* knots, int lastSpan, int order);
+NYXSDK_API int FindKnotSpan(double t, const double* knots, int lastSpan, int order);
 /// The basis functions that are not 0 in the span, from that of control point span - order + 1 on.
-void ComputeBasisFunctions(double t, int span, const double* knots, int order, double* values,
-                           double* derivatives);
+NYXSDK_API void ComputeBasisFunctions(double t, int span, const double* knots, int order, double* values,
+                                      double* derivatives);
 
 } // namespace nyxsdk_cm_infra

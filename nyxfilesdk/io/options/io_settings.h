@@ -26,6 +26,13 @@ struct PropInfo
 /// The options of import and export, a tree of properties. An option is named by its path, such as
 /// "Import|AdvOptGrp|FileFormat|Nyx|Password". All managers share one tree, which lives as long as there is a
 /// manager; a host may make others.
+///
+/// The library heeds the options of its formats: those below Import|AdvOptGrp|FileFormat| Nyx, Obj and
+/// Pelmo_vts, Import|AdvOptGrp|Dxf, Export|AdvOptGrp| Nyx, Collada and Dxf, and Export|AdvOptGrp|FileFormat|
+/// Obj and Pelmo_vts. Of the options that all formats share it heeds Export|IncludeGrp|EmbedTexture alone, in
+/// native files but for texts of versions 6 and 5. The others, such as Import|IncludeGrp|Camera, are for
+/// dialogs and formats of hosts. The form and the version of a native file come from the exporter's format,
+/// not from AsciiNyx and kExportFileVersion.
 class NYXSDK_API KNyxIOSettings : public KNyxObject
 {
     NYX_OBJECT_CLASS(KNyxIOSettings, KNyxObject)
@@ -36,7 +43,7 @@ public:
     /// Makes it, without options, unless it exists.
     static void AllocateIOSettings(KNyxSdkManager& manager);
     static bool IsIOSettingsAllocated();
-    /// Only while it exists.
+    /// Only while it exists, so once the program has made its manager.
     static KNyxIOSettings& IOSettingsRef();
     static void FreeIOSettings();
 

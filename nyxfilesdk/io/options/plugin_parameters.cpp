@@ -3,6 +3,7 @@
 #include "nyxfilesdk/io/writer.h"
 #include "nyxfilesdk/manager/plugin.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/messages/user_notification.h"
 
 namespace nyxsdk_cm_infra
@@ -58,13 +59,17 @@ void KNyxReader::PluginsRead(const char* name, const char* version)
         const KNyxObjectOwner<KNyxObject> parameters = CreateParameters(mManager, name);
         PluginReadParameters(*parameters);
         plugin->ReadParameters(*parameters);
-    } else if (KNyxUserNotification* notification = mManager.GetUserNotification()) {
+        return;
+    }
+    const KString text =
+        KString("Plug-in ") + name + " version " + version + " is missing, unexpected results might occur.";
+    mManager.GetMessageEmitter().LogMessage(KNyxLogMsg::CreateWarningLogMsg(text));
+    if (KNyxUserNotification* notification = mManager.GetUserNotification()) {
         const int entry = notification->AddEntry(
             KNyxUserNotification::eReadWriteFile, "Missing Plug-in",
             "A plug-in is missing while reading the file, unexpected results might occur.",
             AccumulatorEntry::eAE_INFO);
-        notification->AddDetail(entry, KString("Plug-in ") + name + " version " + version +
-                                           " is missing, unexpected results might occur.");
+        notification->AddDetail(entry, text);
     }
 }
 

@@ -40,7 +40,7 @@ KNyxXMatrix MakeLookAt(const KNyxVector4& eye, const KNyxVector4& interest, cons
 
 } // namespace
 
-void KColladaReport::Add(const KString& detail) const
+void KColladaReport::Notify(const KString& detail) const
 {
     if (KNyxUserNotification* notification = mManager.GetUserNotification())
         notification->AddDetail(KNyxUserNotification::eReadWriteFile, detail);

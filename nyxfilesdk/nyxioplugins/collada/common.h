@@ -40,19 +40,30 @@ inline bool KColladaHasDriveBar(std::string_view path)
 
 // ---- Reports
 
-/// Tells the manager's user notification, if there is one. A message is given in parts: texts and numbers.
+/// Each text becomes a line of the message of a reader or writer, and a detail of the manager's user
+/// notification, if there is one. It is given in parts: texts and numbers.
 class KColladaReport
 {
 public:
-    explicit KColladaReport(KNyxSdkManager& manager) : mManager(manager) {}
+    KColladaReport(KNyxSdkManager& manager, KString& message) : mManager(manager), mMessage(message) {}
 
     /// Returns false, for the steps that fail with it.
     bool Error(const auto&... parts) const
     {
-        Add(Join("ERROR: ", parts...));
+        AddLine(Join(parts...));
+        return Refuse(parts...);
+    }
+    /// The same for what GetLastErrorString tells: the message does not repeat it.
+    bool Refuse(const auto&... parts) const
+    {
+        Notify(Join("ERROR: ", parts...));
         return false;
     }
-    void Warning(const auto&... parts) const { Add(Join("Warning: ", parts...)); }
+    void Warning(const auto&... parts) const
+    {
+        AddLine(Join(parts...));
+        Notify(Join("Warning: ", parts...));
+    }
     /// Says nothing when this report has said the same before.
     void WarnOnce(const auto&... parts)
     {
@@ -62,6 +73,8 @@ public:
     /// True once for each key.
     bool IsFirst(const KString& key) { return mReportedNames.insert(key).second; }
 
+    void AddLine(const KString& text) const { mMessage += text.View().ends_with('\n') ? text : text + "\n"; }
+
     static KString Join(const auto&... parts)
     {
         KString text;
@@ -70,9 +83,10 @@ public:
     }
 
 private:
-    void Add(const KString& detail) const;
+    void Notify(const KString& detail) const;
 
     KNyxSdkManager& mManager;
+    KString& mMessage;
     std::unordered_set<KString> mReportedNames;
 };
 

@@ -33,8 +33,8 @@ KString FormatTimeNow()
 
 } // namespace
 
-KColladaExport::KColladaExport(KNyxScene& scene, KNyxSdkManager& manager, KTextWriter& file)
-    : mScene(scene), mFile(file), mOut(file), mReport(manager), mBelongings(scene),
+KColladaExport::KColladaExport(KNyxScene& scene, KTextWriter& file, KString& message)
+    : mScene(scene), mFile(file), mOut(file), mReport(*scene.GetNyxSdkManager(), message), mBelongings(scene),
       mTakes(scene, KStackTakes::eBakeTakes)
 {
     mIds.SetCaseSensibility(true);
@@ -124,7 +124,6 @@ bool KColladaExport::Plan()
     mScene.SetCurrentTake(ChooseTake(mScene));
     ListNodes();
     for (KNode& node : std::span(mNodes).subspan(1)) {
-        KMemoryReserve::Checkpoint();
         if (!PlanAttribute(node))
             return false;
     }
@@ -138,7 +137,6 @@ void KColladaExport::ListNodes()
 {
     std::vector<size_t> path;
     for (KNyxNodeWalk walk(*mScene.GetRootNode()); KNyxNode* node = walk.Next();) {
-        KMemoryReserve::Checkpoint();
         const size_t place = mNodes.size();
         path.resize(size_t(walk.GetDepth()));
         mNodes.push_back(

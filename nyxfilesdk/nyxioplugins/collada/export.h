@@ -1,7 +1,6 @@
 #pragma once
 
 #include "nyxfilesdk/animation/stacks/take_stacks.h"
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/nyxioplugins/collada/common.h"
 #include "nyxfilesdk/nyxioplugins/collada/output.h"
@@ -32,7 +31,7 @@ const KFCurve* KColladaFindKeys(KNyxProperty property, int axis = -1);
 class KColladaExport
 {
 public:
-    KColladaExport(KNyxScene& scene, KNyxSdkManager& manager, KTextWriter& file);
+    KColladaExport(KNyxScene& scene, KTextWriter& file, KString& message);
     /// Whether the file could take it all is for the caller to ask.
     bool Run();
     const KString& GetFailure() const { return mFailure; }
@@ -160,12 +159,10 @@ private:
     template <class Function>
     void ForEachNode(Function function)
     {
-        for (size_t i = 1; i < mNodes.size() && mFile.IsGood(); ++i) {
-            KMemoryReserve::Checkpoint();
+        for (size_t i = 1; i < mNodes.size() && mFile.IsGood(); ++i)
             std::invoke(function, this, mNodes[i]);
-        }
     }
-    bool Fail(const auto&... parts) { return mReport.Error(mFailure = KColladaReport::Join(parts...)); }
+    bool Fail(const auto&... parts) { return mReport.Refuse(mFailure = KColladaReport::Join(parts...)); }
 
     // export_materials.cpp
     using Materials = std::vector<KNyxSurfaceMaterial*>;

@@ -234,7 +234,6 @@ bool KColladaExport::PlanMotion()
         mNodes[node->parent].keys.Add(node->keys);
     }
     for (KNode& node : mNodes) {
-        KMemoryReserve::Checkpoint();
         InheritMotion(node);
         if (&node == mNodes.data())
             continue;

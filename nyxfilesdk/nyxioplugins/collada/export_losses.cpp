@@ -94,7 +94,6 @@ void KColladaExport::WarnOfLosses()
     if (mNodes[0].node->GetNodeAttribute())
         Lose("the attribute of the root node", *mNodes[0].node);
     for (const KNode& node : mNodes) {
-        KMemoryReserve::Checkpoint();
         const bool isRoot = &node == mNodes.data();
         if (!isRoot)
             warnOfName(*node.node);

@@ -1,10 +1,10 @@
+#include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/nyxioplugins/collada/export.h"
 #include "nyxfilesdk/nyxioplugins/common/corner_entries.h"
 #include "nyxfilesdk/nyxioplugins/common/named_files.h"
 #include "nyxfilesdk/nyxioplugins/common/picture_copies.h"
-#include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/conversion/layer_textures.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
@@ -453,7 +453,6 @@ void KColladaExport::AddTextureToEffect(KMaterial& material, const KPicture& pic
 void KColladaExport::NameMaterials()
 {
     for (KMaterial& material : mMaterials) {
-        KMemoryReserve::Checkpoint();
         if (material.material)
             material.id = TakeId(material.material->GetNameWithoutNameSpacePrefix());
     }
@@ -479,18 +478,12 @@ void KColladaExport::ExportImages()
     KPictureCopies copies(folder, KPictureCopies::eAnyLength, problems);
     copies.Reserve(ExtractFileName(mFile.GetName(), true));
     // Private copies of embedded media go with the session.
-    const KMediaInFiles media = FindMediaInFiles(mScene, false), lost = FindMediaInFiles(mScene, true);
-    auto isPrivate = [&](const KNyxTexture& texture) {
-        const KString name = KCleanPath(texture.GetFileName());
-        const auto medium = media.lower_bound({name, KString()});
-        return medium != media.end() && medium->first.first == name && !lost.contains(medium->first);
-    };
     for (const auto& [texture, id] : mImages) {
         mOut.Open("image").Set("id", id, "-image").SetName(texture->GetNameWithoutNameSpacePrefix(), id);
         // A relative name stays where it also leads to the picture from here.
         const auto [picture, path] = FindPicture(*texture);
         const bool isHere = GetIsRelativePath(picture) && MakeFullPath(folder, picture) == path;
-        const KString copy = isPrivate(*texture) ? copies.Add(*texture) : KString();
+        const KString copy = IsPrivateCopy(path) ? copies.Add(*texture) : KString();
         const KString name = !copy.IsEmpty() ? copy : isHere ? picture : path;
         mOut.Open("init_from").Text(ToUri(name)).Close();
         // A full name leads nowhere once the whole project was moved.

@@ -67,8 +67,9 @@ double ReadMetres(std::string_view text, const KColladaReport& report)
 
 } // namespace
 
-KColladaImport::KColladaImport(KNyxScene& scene, const char* fileName)
-    : mScene(scene), mTake(scene), mManager(*scene.GetNyxSdkManager()), mFileName(fileName), mReport(mManager)
+KColladaImport::KColladaImport(KNyxScene& scene, const char* fileName, KString& message)
+    : mScene(scene), mTake(scene), mManager(*scene.GetNyxSdkManager()), mFileName(fileName),
+      mReport(mManager, message)
 {}
 
 KColladaImport::~KColladaImport()
@@ -265,7 +266,6 @@ bool KColladaImport::ImportLibraries()
     // clang-format on
     for (auto [name, step] : kSteps) {
         for (Element entry : mEntries[name]) {
-            KMemoryReserve::Checkpoint();
             if (!(this->*step)(entry))
                 return false;
         }

@@ -22,7 +22,7 @@ class KNyxMesh;
 class KColladaImport
 {
 public:
-    KColladaImport(KNyxScene& scene, const char* fileName);
+    KColladaImport(KNyxScene& scene, const char* fileName, KString& message);
     /// Destroys what it has made and what has not joined the scene.
     ~KColladaImport();
 
@@ -40,18 +40,19 @@ private:
     {
         KString fileName, relativeFileName;
     };
-    /// Textures that call their coordinates alike. They show the same ones wherever their effect is used.
+    /// The coordinates of a texture.
     struct KTexcoord
     {
-        std::vector<KNyxTexture*> textures;
-        bool hasUVSet = false;
+        Text name; // by which instances bind them
+        KNyxTexture* texture;
+        bool hasUVSet = false; // the texture has got the name of one
     };
-    using KTexcoords = std::map<Text, KTexcoord>;
+    using KTexcoords = std::vector<KTexcoord>;
     struct KEffect
     {
         KNyxSurfaceMaterial* material;
         std::vector<std::pair<const char*, KNyxTexture*>> textures; // with the names of their properties
-        std::shared_ptr<KTexcoords> texcoords = std::make_shared<KTexcoords>();
+        KTexcoords texcoords;
     };
     /// Of a geometry, a camera or a light.
     struct KAttribute
@@ -127,7 +128,6 @@ private:
         std::vector<const KNode*> nodes; // of one element
         std::optional<KColladaChain> chain;
         std::vector<std::pair<int, int>> members; // that have channels: places in the chain, and axes
-        bool findsPivots = false;
         std::optional<bool> followsChain;
         KColladaPlacement placement; // before the turn; known with followsChain
     };
@@ -167,9 +167,6 @@ private:
     void ImportTextureExtra(Element technique, KNyxTexture& texture);
     bool ImportMaterial(Element material);
     int FindUVLayer(Text texcoord, Element binding);
-    class KUVNames;
-    bool BindUVSets(KTexcoords& texcoords, Element binding, KUVNames& names);
-    KNyxSurfaceMaterial* FitToMesh(KNyxSurfaceMaterial& material, Element binding, KUVNames& names);
     struct KBinding
     {
         KNyxSurfaceMaterial* material = nullptr;
@@ -178,6 +175,7 @@ private:
     using KBindings = std::unordered_map<Text, KBinding>;
     /// By the symbols of the mesh; none when the instance binds nothing. False after an error.
     bool FindBindings(const KInstance& instance, KBindings& bound);
+    void BindUVSets(const std::vector<Text>& symbols, KBindings& bound, KNyxMesh& mesh);
     bool BindMaterials(const KInstance& instance, KNyxMesh* mesh);
 
     // import_meshes.cpp
@@ -277,9 +275,7 @@ private:
 
     std::deque<KTree> mTrees;
     std::unordered_map<Text, KNyxNode*> mFormerNodes; // of the scene, by name; made when it is first needed
-    std::unordered_map<const KNyxSurfaceMaterial*, std::shared_ptr<KTexcoords>> mTexcoords;
-    /// Each material that instances have, with its copies that have other textures.
-    std::unordered_map<const KNyxSurfaceMaterial*, std::vector<KNyxSurfaceMaterial*>> mMaterialVariants;
+    std::unordered_map<const KNyxSurfaceMaterial*, KTexcoords*> mTexcoords; // of their effects
 
     std::unordered_map<Text, KAnimatedNode> mAnimatedNodes;        // all in the scene, by id
     std::unordered_map<Text, std::vector<KMorphed>> mMorphTargets; // by the id of the weights

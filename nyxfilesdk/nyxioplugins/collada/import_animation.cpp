@@ -108,45 +108,24 @@ struct KKey
 
 constexpr KTime kTick = 1;
 
-/// These have the frames of all usual rates.
-constexpr KTime::ETimeMode kRates[] = {KTime::eDefaultMode, KTime::eFrames120,     KTime::eFrames100,
-                                       KTime::eFrames48,    KTime::eNtscFullFrame, KTime::eFrames23976};
-
-/// Of times with six digits behind the point.
-constexpr int64_t kRounding = KTime::kTicksPerSecond / 500'000;
-
-/// None that is near.
-std::optional<KTime> FindFrame(KTime time, KTime::ETimeMode rate, int64_t rounding)
+/// A time that lies on a frame of a usual rate, as near as six digits can tell, is that frame.
+KTime ToTime(double seconds)
 {
-    const double frame = std::round(time.GetSecondDouble() * KTime::GetFrameRate(rate));
-    KTime nearest;
-    if (std::abs(frame) < 0x1p31)
-        nearest.SetTime(0, 0, 0, int(frame), 0, rate);
-    return std::abs((nearest - time).Get()) <= rounding ? std::optional(nearest) : std::nullopt;
-}
-
-/// Of times with six digits in all. No more than a millisecond: exact times of fast captures stay apart, also
-/// late.
-int64_t GetRounding(KTime time)
-{
-    return std::min(kRounding + std::abs(time.Get()) / 200'000, KTime::kTicksPerSecond / 1000);
-}
-
-/// The one with the most keys on its frames, and of several the one that they are nearest to: files don't
-/// tell it.
-KTime::ETimeMode FindRate(std::span<const KKey> keys)
-{
-    auto getFit = [&](KTime::ETimeMode rate) {
-        std::pair<size_t, int64_t> fit;
-        for (const KKey& key : keys) {
-            if (const std::optional<KTime> frame = FindFrame(key.time, rate, GetRounding(key.time))) {
-                ++fit.first;
-                fit.second -= std::abs((*frame - key.time).Get());
-            }
+    constexpr KTime::ETimeMode kRates[] = {KTime::eFrames120, KTime::eFrames100, KTime::eFrames48,
+                                           KTime::eNtscFullFrame, KTime::eFrames23976};
+    constexpr double kSixBehindThePoint = 2e-6;
+    const double sixthDigit = std::pow(10, std::floor(std::log10(std::abs(seconds))) - 5);
+    for (const double rounding : {kSixBehindThePoint, sixthDigit / 2}) {
+        for (const KTime::ETimeMode rate : kRates) {
+            KTime time;
+            if (const double frame = std::round(seconds * KTime::GetFrameRate(rate));
+                std::abs(frame) < 0x1p31)
+                time.SetTime(0, 0, 0, int(frame), 0, rate);
+            if (std::abs(time.GetSecondDouble() - seconds) <= rounding)
+                return time;
         }
-        return fit;
-    };
-    return std::ranges::max(kRates, {}, getFit);
+    }
+    return int64_t(seconds * double(KTime::kTicksPerSecond));
 }
 
 /// By rising time. Where several have one time the curve jumps: the first of them stands a tick before the
@@ -156,28 +135,15 @@ std::vector<KKey> SortKeys(std::span<const double> seconds)
     std::vector<KKey> given, keys;
     given.reserve(seconds.size());
     for (size_t i = 0; i < seconds.size(); ++i) {
-        if (const double ticks = seconds[i] * double(KTime::kTicksPerSecond); std::abs(ticks) < 0x1p63)
-            given.push_back({int64_t(ticks), i});
+        if (std::abs(seconds[i]) * double(KTime::kTicksPerSecond) < 0x1p63)
+            given.push_back({ToTime(seconds[i]), i});
     }
     std::ranges::sort(given, {}, [](const KKey& key) { return std::pair(key.time.Get(), key.place); });
     keys.reserve(given.size());
-    const KTime::ETimeMode rate = FindRate(given);
     for (auto first = given.begin(), next = first; first != given.end(); first = next) {
-        KTime time = first->time;
+        const KTime time = first->time;
         next = std::find_if(first, given.end(), [&](const KKey& key) { return key.time > time; });
         const KTime last = keys.empty() ? KTIME_MINUS_INFINITY : keys.back().time;
-        // A file rounds by less than half the way between two keys that it tells apart: right before a step
-        // stands one with the pose that it ends.
-        const KTime previous = first == given.begin() ? KTIME_MINUS_INFINITY : std::prev(first)->time;
-        const KTime following = next == given.end() ? KTIME_PLUS_INFINITY : next->time;
-        const KTime way = std::min(AddTimes(time, KTime() - previous), AddTimes(following, KTime() - time));
-        const int64_t rounding = std::min(GetRounding(time), (way.Get() - 1) / 2);
-        std::optional<KTime> frame = FindFrame(time, rate, rounding);
-        // Between samples at one rate there may be steps at the frames of another.
-        for (auto other = std::begin(kRates); !frame && other != std::end(kRates); ++other)
-            frame = FindFrame(time, *other, std::min(kRounding, rounding));
-        time = frame.value_or(time);
-
         const KTime before = AddTimes(time, KTime() - kTick);
         if (next - first > 1 && !(keys.empty() && time == 0) && last < before)
             keys.push_back({before, first->place});
@@ -389,7 +355,6 @@ bool KColladaImport::ImportAnimations()
 
 void KColladaImport::NoteAnimatedMembers(Element channel)
 {
-    KMemoryReserve::Checkpoint();
     const KTarget target(channel);
     const auto found = target.id.empty() ? mAnimatedNodes.end() : mAnimatedNodes.find(target.id);
     if (found == mAnimatedNodes.end() || !target.sid)
@@ -412,7 +377,7 @@ bool KColladaImport::FollowsChain(KAnimatedNode& node)
     if (node.followsChain)
         return *node.followsChain;
     const std::vector<KColladaTransform>& atRest = node.chain->transforms;
-    node.placement = KColladaPlacement(atRest, node.findsPivots);
+    node.placement = KColladaPlacement(atRest);
     if (atRest.size() == 1 && atRest[0].kind == eMatrix4x4) {
         node.followsChain = true;
         return true;
@@ -447,7 +412,6 @@ void KColladaImport::PlaceMovingNode(KAnimatedNode& animated)
         return;
     KAnimatedNode own = animated;
     own.followsChain.reset();
-    own.findsPivots = true;
     // A translation, rotations and a scaling, in this order, are the node's own.
     std::vector<KColladaTransform>& chain = own.chain->transforms;
     size_t count = size_t(std::ranges::min(own.members).first);
@@ -694,7 +658,6 @@ void KColladaImport::FillCurves(const KChannel& channel, const KSampler& sampler
     const bool hasTangents = !sampler.inTangents.empty() || !sampler.outTangents.empty();
 
     for (auto [column, property, component, offset] : channel.curves) {
-        KMemoryReserve::Checkpoint();
         auto valuePlace = [&, column = column](const KKey& key) {
             return key.place * channel.columnCount + column;
         };

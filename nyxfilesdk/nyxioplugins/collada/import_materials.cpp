@@ -107,32 +107,18 @@ void BlackenMissingColors(KColladaElement shading, KNyxSurfaceMaterial& material
     }
 }
 
-/// By the names of the properties that they feed.
-using KTextureList = std::vector<std::pair<const char*, std::vector<KNyxTexture*>>>;
-
-KTextureList ListTextures(const KNyxSurfaceMaterial& material)
-{
-    KTextureList list;
-    for (const Parameter& parameter : kColladaEffectParameters) {
-        if (!parameter.IsColor())
-            continue;
-        if (auto textures = GetTexturesOf(material.FindProperty(parameter.property)); !textures.empty())
-            list.emplace_back(parameter.property, std::move(textures));
-    }
-    return list;
-}
-
-void ReportUnknownSymbol(KNyxSdkManager& manager, std::string_view symbol, const KNyxNode& node)
+void ReportUnknownSymbol(const KColladaReport& report, std::string_view symbol, const KNyxNode& node)
 {
     constexpr int kMissingMaterial = 7;
-    if (KNyxUserNotification* notification = manager.GetUserNotification()) {
+    const KString text =
+        KColladaReport::Join("Material named ", symbol, " not found for node ", node.GetName());
+    report.AddLine(text);
+    if (KNyxUserNotification* notification = node.GetNyxSdkManager()->GetUserNotification()) {
         notification->AddEntry(
             kMissingMaterial, "Missing material/texture",
             "The plug-in has detected the following problems while reading or writing the file: ",
             AccumulatorEntry::eAE_WARNING);
-        notification->AddDetail(
-            kMissingMaterial,
-            KColladaReport::Join("Material named ", symbol, " not found for node ", node.GetName()));
+        notification->AddDetail(kMissingMaterial, text);
     }
 }
 
@@ -175,11 +161,10 @@ bool KColladaImport::ImportImage(Element image)
             "Image file path ", uri,
             R"( does not begin with "./", "file://" or "file:///". Some textures might not be loaded.)");
     const KString folder = ExtractDirectoryFromFilePath(KFullPath(mFileName)) + "/";
-    const auto isThere = [](const KString& name) { return !GetIsRelativePath(name) && IsRegularFile(name); };
     KString path = ToPath(DecodeEscapes(uri).View());
     KString found;
     if (Element own = KColladaFindTechnique(KColladaFindChildElement(image, "extra"), kColladaOwnProfile);
-        own && !GetIsRelativePath(path) && !isThere(path)) {
+        own && !GetIsRelativePath(path) && !KNamedFiles::IsFound(path)) {
         const KString way = XmlHelper::getText(KColladaFindChildElement(own, kColladaRelativePath));
         const KString moved = ToPath(DecodeEscapes(way).View());
         // Another program may have changed the full name alone.
@@ -189,13 +174,13 @@ bool KColladaImport::ImportImage(Element image)
     if (found.IsEmpty())
         found = mFiles.Find(folder, path);
     // Many programs write names as they are, also one that has "%20" on the disk.
-    if (const KString plain = ToPath(uri); !isThere(found) && plain != path) {
-        if (const KString other = mFiles.Find(folder, plain); isThere(other)) {
+    if (const KString plain = ToPath(uri); !KNamedFiles::IsFound(found) && plain != path) {
+        if (const KString other = mFiles.Find(folder, plain); KNamedFiles::IsFound(other)) {
             path = plain;
             found = other;
         }
     }
-    if (!path.IsEmpty() && !isThere(found))
+    if (!path.IsEmpty() && !KNamedFiles::IsFound(found))
         mReport.Warning("Unable to locate texture file \"", path, "\".");
     mImages[image] = {found, path};
     return true;
@@ -273,7 +258,7 @@ bool KColladaImport::ImportEffect(Element effect)
                 if (name == "transparent" && GoesByAlpha(child, version))
                     KNyxProperty::Create(texture, kColladaCutsByAlpha, DTBool).Set(true);
                 textures[&*row].push_back(texture);
-                (*entry.texcoords)[KColladaGetAttribute(element, "texcoord")].textures.push_back(texture);
+                entry.texcoords.push_back({KColladaGetAttribute(element, "texcoord"), texture});
             }
         }
     }
@@ -359,7 +344,7 @@ bool KColladaImport::ImportMaterial(Element material)
     Element instance = KColladaFindChildElement(material, "instance_effect");
     if (!instance)
         return mReport.Error("no instance effect found for library ", id);
-    const KEffect* effect = Find(mEffects, "effect", KColladaGetReference(instance, "url"));
+    KEffect* effect = Find(mEffects, "effect", KColladaGetReference(instance, "url"));
     if (!effect)
         return mReport.Error("Effect not found: ", KColladaGetAttribute(instance, "url"));
 
@@ -369,71 +354,10 @@ bool KColladaImport::ImportMaterial(Element material)
     for (auto [property, texture] : effect->textures)
         KNyxProperty::Create(clone, property, DTReferenceObject).ConnectSrcObject(texture);
     if (!effect->textures.empty())
-        mTexcoords[clone] = effect->texcoords;
+        mTexcoords[clone] = &effect->texcoords;
     mMaterials[material] = clone;
     return true;
 }
-
-/// The sets of texture coordinates of a mesh, and the names by which textures ask for them. A name that no
-/// set has stands for the first one.
-class KColladaImport::KUVNames
-{
-public:
-    explicit KUVNames(KNyxMesh& mesh)
-    {
-        NameUVSets(mesh);
-        std::set<KString> names;
-        for (int i = 0; KNyxLayer* layer = mesh.GetLayer(i); ++i) {
-            KNyxLayerElementUV* set = layer->GetUVs();
-            if (!set)
-                continue;
-            KString name = set->GetName();
-            for (int number = 1; !names.insert(name).second; ++number)
-                name = KString(set->GetName()) + "_" + number;
-            mSets.push_back({set, i, name});
-        }
-    }
-
-    /// Without a set there, the first one.
-    size_t FindSet(int layer) const
-    {
-        const auto found = std::ranges::find(mSets, layer, &KSet::layer);
-        return found == mSets.end() ? 0 : size_t(found - mSets.begin());
-    }
-    const KString& GetName(size_t set) const { return mSets[set].name; }
-    /// Has the name stand for the set. False when another texture would then show something else.
-    bool Ask(const KString& name, size_t set)
-    {
-        if (const auto asked = mAsked.find(name); asked != mAsked.end())
-            return asked->second == set;
-        const auto named = std::ranges::find(mSets, name, &KSet::name);
-        if (size_t(named == mSets.end() ? 0 : named - mSets.begin()) != set) {
-            if (mAsked.contains(mSets[set].name))
-                return false;
-            if (named != mSets.end())
-                named->name = mSets[set].name;
-            mSets[set].name = name;
-        }
-        mAsked[name] = set;
-        return true;
-    }
-    void Apply() const
-    {
-        for (const KSet& set : mSets)
-            set.element->SetName(set.name);
-    }
-
-private:
-    struct KSet
-    {
-        KNyxLayerElementUV* element;
-        int layer;
-        KString name;
-    };
-
-    std::vector<KSet> mSets;
-    std::map<KString, size_t> mAsked; // the sets that textures show
-};
 
 /// Each instance tells the layer of the coordinates. In older files of this library their name does.
 int KColladaImport::FindUVLayer(Text texcoord, Element binding)
@@ -443,63 +367,6 @@ int KColladaImport::FindUVLayer(Text texcoord, Element binding)
             return KColladaGetInt(input, "input_set");
     }
     return mIsOwnFile ? KColladaValues(texcoord.data()).NextInt() : 0;
-}
-
-/// The first mesh that has coordinates gives a texture the name of its set. In others the set gets that name.
-/// False, with all as it was, where it can't.
-bool KColladaImport::BindUVSets(KTexcoords& texcoords, Element binding, KUVNames& names)
-{
-    KUVNames changed = names;
-    std::vector<std::pair<KTexcoord*, size_t>> unnamed;
-    for (auto& [name, texcoord] : texcoords) {
-        const size_t set = names.FindSet(FindUVLayer(name, binding));
-        if (!texcoord.hasUVSet)
-            unnamed.emplace_back(&texcoord, set);
-        else if (!changed.Ask(texcoord.textures[0]->UVSet.Get(), set))
-            return false;
-    }
-    for (const auto& [texcoord, set] : unnamed) {
-        for (KNyxTexture* texture : texcoord->textures)
-            texture->UVSet.Set(changed.GetName(set));
-        texcoord->hasUVSet = true;
-        changed.Ask(changed.GetName(set), set);
-    }
-    names = std::move(changed);
-    return true;
-}
-
-/// The material, or a copy of it where its textures would show the wrong coordinates on this mesh.
-KNyxSurfaceMaterial* KColladaImport::FitToMesh(KNyxSurfaceMaterial& material, Element binding,
-                                               KUVNames& names)
-{
-    std::vector<KNyxSurfaceMaterial*>& variants = mMaterialVariants[&material];
-    const bool isNew = variants.empty();
-    if (isNew)
-        variants.push_back(&material);
-    for (KNyxSurfaceMaterial* variant : variants) {
-        if (BindUVSets(*mTexcoords[variant], binding, names))
-            return variant;
-    }
-
-    if (!isNew)
-        variants.push_back(Keep(material.TypedClone(nullptr, KNyxObject::eCloneCopy)));
-    auto texcoords = std::make_shared<KTexcoords>(*mTexcoords[&material]);
-    std::unordered_map<KNyxTexture*, KNyxTexture*> copies;
-    for (auto& [name, texcoord] : *texcoords) {
-        texcoord.hasUVSet = false;
-        for (KNyxTexture*& texture : texcoord.textures)
-            texture = copies[texture] = Keep(texture->TypedClone(nullptr, KNyxObject::eCloneCopy));
-    }
-    for (auto& [property, textures] : ListTextures(material)) {
-        for (KNyxTexture*& texture : textures)
-            texture = copies[texture];
-        KNyxProperty holder = KNyxProperty::Create(variants.back(), property, DTReferenceObject);
-        holder.DisconnectAllSrcObject();
-        holder.ConnectSrcObject(LayTextures(textures));
-    }
-    BindUVSets(*texcoords, binding, names);
-    mTexcoords[variants.back()] = std::move(texcoords);
-    return variants.back();
 }
 
 bool KColladaImport::FindBindings(const KInstance& instance, KBindings& bound)
@@ -521,7 +388,7 @@ bool KColladaImport::FindBindings(const KInstance& instance, KBindings& bound)
             const Text symbol = KColladaGetAttribute(element, "symbol");
             const Text id = KColladaGetReference(element, "target");
             if (!bound.contains(symbol))
-                ReportUnknownSymbol(mManager, symbol, *instance.node);
+                ReportUnknownSymbol(mReport, symbol, *instance.node);
             else if (KNyxSurfaceMaterial** material = Find(mMaterials, "material", id))
                 bound[symbol] = {*material, element};
             else
@@ -533,6 +400,58 @@ bool KColladaImport::FindBindings(const KInstance& instance, KBindings& bound)
     return true;
 }
 
+/// A texture shows the set of coordinates that has its name, or else the first. The first mesh gives it the
+/// name; on others the set that the instance binds gets this name.
+void KColladaImport::BindUVSets(const std::vector<Text>& symbols, KBindings& bound, KNyxMesh& mesh)
+{
+    NameUVSets(mesh);
+    using KSet = std::pair<int, KNyxLayerElementUV*>; // with its layer
+    std::vector<KSet> sets;
+    std::set<KString> names; // each set has one of its own
+    for (int i = 0; KNyxLayer* layer = mesh.GetLayer(i); ++i) {
+        KNyxLayerElementUV* set = layer->GetUVs();
+        if (!set)
+            continue;
+        const KString given = set->GetName();
+        for (int number = 1; !names.insert(set->GetName()).second; ++number)
+            set->SetName(given + "_" + number);
+        sets.emplace_back(i, set);
+    }
+
+    std::vector<std::pair<KNyxTexture*, KNyxLayerElementUV*>> shown;
+    for (Text symbol : symbols) {
+        const auto texcoords = mTexcoords.find(bound[symbol].material);
+        if (texcoords == mTexcoords.end())
+            continue;
+        for (auto& [name, texture, hasUVSet] : *texcoords->second) {
+            const auto found =
+                std::ranges::find(sets, FindUVLayer(name, bound[symbol].element), &KSet::first);
+            KNyxLayerElementUV* set = (found == sets.end() ? sets.front() : *found).second;
+            if (!std::exchange(hasUVSet, true))
+                texture->UVSet.Set(set->GetName());
+            shown.emplace_back(texture, set);
+        }
+    }
+    // One name can't lead to two sets.
+    std::map<KString, std::set<KNyxLayerElementUV*>> setsByName;
+    for (auto [texture, set] : shown)
+        setsByName[texture->UVSet.Get()].insert(set);
+    for (auto [texture, set] : shown) {
+        if (setsByName[texture->UVSet.Get()].size() > 1)
+            texture->UVSet.Set(set->GetName());
+    }
+    for (auto [texture, set] : shown) {
+        const KString name = texture->UVSet.Get(), former = set->GetName();
+        const auto named =
+            std::ranges::find_if(sets, [&](KSet other) { return name == other.second->GetName(); });
+        if ((named == sets.end() ? sets.front() : *named).second == set)
+            continue;
+        if (named != sets.end())
+            named->second->SetName(former);
+        set->SetName(name);
+    }
+}
+
 bool KColladaImport::BindMaterials(const KInstance& instance, KNyxMesh* mesh)
 {
     KAttribute& entry = *instance.attribute;
@@ -542,20 +461,8 @@ bool KColladaImport::BindMaterials(const KInstance& instance, KNyxMesh* mesh)
     if (bound.empty())
         return true;
 
-    std::vector<std::pair<bool, KBinding*>> textured; // with whether their textures have no names yet
-    for (Text symbol : entry.symbols) {
-        KBinding& binding = bound[symbol];
-        if (const auto texcoords = mTexcoords.find(binding.material); texcoords != mTexcoords.end())
-            textured.emplace_back(!texcoords->second->begin()->second.hasUVSet, &binding);
-    }
-    if (!textured.empty() && mesh->GetLayerCount(KNyxLayerElement::eUVs) > 0) {
-        // Those without a name can take any.
-        std::ranges::stable_sort(textured, {}, &std::pair<bool, KBinding*>::first);
-        KUVNames names(*mesh);
-        for (auto& [isUnnamed, binding] : textured)
-            binding->material = FitToMesh(*binding->material, binding->element, names);
-        names.Apply();
-    }
+    if (mesh->GetLayerCount(KNyxLayerElement::eUVs) > 0)
+        BindUVSets(entry.symbols, bound, *mesh);
 
     // A node holds a material once, so symbols may come to share an index.
     std::unordered_map<KNyxSurfaceMaterial*, int> places;

@@ -1,6 +1,5 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/nyxioplugins/collada/import.h"
-#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/null.h"
 #include "nyxfilesdk/scene/attributes/skeleton.h"
@@ -54,9 +53,9 @@ void ReadLookAt(KColladaElement lookAt, KNyxCamera& camera)
 
 bool KColladaImport::ImportScene(Element scene)
 {
-    if (!mScene.GetRootNode())
+    KNyxNode* const root = mScene.GetRootNode();
+    if (!root)
         return false;
-    const KObjectInUse rootInUse(mScene.GetRootNode());
     std::vector<Element> shown;
     for (Element child : KXmlChildren(scene)) {
         const Text name = KColladaGetName(child);
@@ -102,15 +101,12 @@ bool KColladaImport::ImportScene(Element scene)
         }
     }
 
-    KNyxNode& root = *mScene.GetRootNode();
     for (const KTree& tree : mTrees) {
         if (!tree.joinsScene)
             break;
-        root.SetTransformationInheritType(eRSrs);
-        for (KNyxNode* node : tree.topNodes) {
-            KMemoryReserve::Checkpoint();
-            root.AddChild(node);
-        }
+        root->SetTransformationInheritType(eRSrs);
+        for (KNyxNode* node : tree.topNodes)
+            root->AddChild(node);
         for (KNyxPose* pose : tree.poses)
             mScene.AddPose(pose);
     }
@@ -362,12 +358,10 @@ void KColladaImport::AddDefaultAttribute(KNyxNode& node, Text type)
 
 bool KColladaImport::ImportNodeAttribute(const KInstance& instance, KTree& tree)
 {
-    KMemoryReserve::Checkpoint();
     KAttribute& entry = *instance.attribute;
     KNyxNodeAttribute* attribute = entry.object;
     if (--entry.waitingInstances > 0)
         attribute = Keep(attribute->TypedClone(nullptr, KNyxObject::eCloneCopy));
-    const KObjectInUse use(attribute);
     instance.node->SetNodeAttribute(attribute);
     if (tree.joinsScene) {
         entry.instancesInScene.push_back(attribute);

@@ -119,13 +119,8 @@ KNyxXMatrix KColladaSurroundings::TakeOutScaling(const KNyxXMatrix& matrix) cons
     return result;
 }
 
-KColladaPlacement::KColladaPlacement(std::span<const KColladaTransform> chain, bool findsPivots)
+KColladaPlacement::KColladaPlacement(std::span<const KColladaTransform> chain)
 {
-    bool isBehindRotation = false, isBehindScaling = false;
-    auto addPivot = [](const KNyxVector4& vector, KNyxVector4& pivot, KNyxVector4& offset) {
-        pivot -= vector;
-        offset += vector;
-    };
     std::array<int, 3> places = {-1, -1, -1};
     int count = 0;
     for (const KColladaTransform& transform : chain) {
@@ -143,19 +138,13 @@ KColladaPlacement::KColladaPlacement(std::span<const KColladaTransform> chain, b
         default:              continue;
         }
         // clang-format on
-        if (transform.kind == eTranslate && findsPivots && isBehindScaling) {
-            addPivot(vector, scalingPivot, scalingOffset);
-        } else if (transform.kind == eTranslate && findsPivots && isBehindRotation) {
-            addPivot(vector, rotationPivot, rotationOffset);
-        } else if (transform.kind == eTranslate) {
+        if (transform.kind == eTranslate) {
             translation += vector;
         } else if (transform.kind == eScale) {
-            isBehindScaling = true;
             scaling *= vector;
         } else if (transform.kind == eMatrix4x4) {
             Decompose(transform.GetMatrix());
         } else if (transform.kind == eRotate) {
-            isBehindRotation = true;
             KNyxVector4 angles(0, 0, 0, 0);
             ReadRotate(transform, angles);
             rotation += angles;

@@ -51,9 +51,9 @@ struct KColladaSurroundings
 struct KColladaPlacement
 {
     KColladaPlacement() = default;
-    /// Takes each element for what its sid says. The matrix is that of the chain when this has the usual
-    /// order. Pivots may have other sids: then what is moved before it turns or is scaled shows them.
-    explicit KColladaPlacement(std::span<const KColladaTransform> chain, bool findsPivots = false);
+    /// Takes each element for what its sid says: pivots are known by theirs. The matrix is that of the chain
+    /// when this has the usual order.
+    explicit KColladaPlacement(std::span<const KColladaTransform> chain);
     /// Without the shear.
     explicit KColladaPlacement(const KNyxXMatrix& matrix);
     /// The same, with a warning for a shear that shows.

@@ -1,6 +1,5 @@
 #include "nyxfilesdk/nyxioplugins/collada/reader.h"
 
-#include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/fileio/streams/file.h"
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/nyxioplugins/collada/import.h"
@@ -38,19 +37,18 @@ bool KNyxReaderCollada::Read(KNyxDocument* document, KNyxStreamOptions*)
     if (!scene->GetRootNode())
         return Fail(eInvalidDocumentHandle);
 
+    ClearMessage();
     EmitDocumentEvent(*scene, KNyxEventPreImport(scene));
     std::optional<KKeptNames> formerNames(*scene); // those of what the scene holds already
-    const KForeignNamesOfFile names(*scene);
     bool isRead = false, isOwnFile = false;
     {
-        KColladaImport import(*scene, mFileName);
+        KColladaImport import(*scene, mFileName, mMessage);
         isRead = import.Read();
         isOwnFile = import.IsOwnFile();
     }
-    names.Note(mFileName);
     if (!isRead) {
         constexpr const char* kText = "Unable to parse xml/dae file\n";
-        AddNotificationError(kText);
+        KColladaReport(mManager, mMessage).Refuse(kText);
         return Fail(eFileCorrupted, kText);
     }
     if (!isOwnFile) // whose names come from a scene
@@ -60,8 +58,14 @@ bool KNyxReaderCollada::Read(KNyxDocument* document, KNyxStreamOptions*)
     return true;
 }
 
-void KNyxReaderCollada::AddNotificationError(KString message) { KColladaReport(mManager).Error(message); }
+void KNyxReaderCollada::AddNotificationError(KString message)
+{
+    KColladaReport(mManager, mMessage).Error(message);
+}
 
-void KNyxReaderCollada::AddNotificationWarning(KString message) { KColladaReport(mManager).Warning(message); }
+void KNyxReaderCollada::AddNotificationWarning(KString message)
+{
+    KColladaReport(mManager, mMessage).Warning(message);
+}
 
 } // namespace nyxsdk_cm_infra

@@ -5,8 +5,8 @@
 namespace nyxsdk_cm_infra
 {
 
-/// Reads COLLADA 1.4 files into scenes. What it leaves out, and why it fails, it tells the manager's user
-/// notification.
+/// Reads COLLADA 1.4 files into scenes. The message tells what it leaves out, and why it fails; so does the
+/// manager's user notification, if there is one.
 class NYXSDK_API KNyxReaderCollada : public KNyxReader
 {
 public:
@@ -21,7 +21,7 @@ public:
     KNyxStreamOptions* GetReadOptions(bool) override { return nullptr; }
     bool Read(KNyxDocument* document, KNyxStreamOptions* options) override;
 
-    // Each adds a detail to the notification's entry for reading and writing.
+    // Each adds a line to the message, and a detail to the notification's entry for reading and writing.
     void AddNotificationError(KString message);
     void AddNotificationWarning(KString message);
 

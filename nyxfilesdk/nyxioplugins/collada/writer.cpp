@@ -1,5 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/collada/writer.h"
 
+#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/nyxioplugins/collada/export.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
@@ -33,7 +34,7 @@ bool KNyxWriterCollada::Write(KNyxDocument* document, KNyxStreamOptions*)
         return false;
     EmitDocumentEvent(*scene, KNyxEventPreExport(scene));
     PreprocessScene(*scene);
-    if (KColladaExport work(*scene, mManager, *mFile); !work.Run())
+    if (KColladaExport work(*scene, *mFile, mMessage); !work.Run())
         return Fail(eUnidentifiedError, work.GetFailure());
     KMemoryReserve::Checkpoint();
     if (!mFile->Finish())
@@ -42,7 +43,13 @@ bool KNyxWriterCollada::Write(KNyxDocument* document, KNyxStreamOptions*)
     return true;
 }
 
-void KNyxWriterCollada::AddNotificationError(KString message) { KColladaReport(mManager).Error(message); }
-void KNyxWriterCollada::AddNotificationWarning(KString message) { KColladaReport(mManager).Warning(message); }
+void KNyxWriterCollada::AddNotificationError(KString message)
+{
+    KColladaReport(mManager, mMessage).Error(message);
+}
+void KNyxWriterCollada::AddNotificationWarning(KString message)
+{
+    KColladaReport(mManager, mMessage).Warning(message);
+}
 
 } // namespace nyxsdk_cm_infra

@@ -10,8 +10,8 @@ namespace nyxsdk_cm_infra
 class KTextWriter;
 
 /// Writes scenes as COLLADA 1.4 files, with the animation of the current take. The scene stays as it is, and
-/// so does an old file until the new one is whole. What the file lacks, and why a write fails, goes to the
-/// manager's user notification.
+/// so does an old file until the new one is whole. The message tells what the
+/// file lacks; so does the manager's user notification, if there is one.
 class NYXSDK_API KNyxWriterCollada : public KNyxWriter
 {
 public:
@@ -29,7 +29,7 @@ public:
     bool PreprocessScene(KNyxScene&) override { return true; }
     bool PostprocessScene(KNyxScene&) override { return false; }
 
-    // Each adds a detail to the notification's entry for reading and writing.
+    // Each adds a line to the message, and a detail to the notification's entry for reading and writing.
     void AddNotificationError(KString message);
     void AddNotificationWarning(KString message);
 

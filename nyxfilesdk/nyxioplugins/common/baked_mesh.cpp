@@ -1,6 +1,5 @@
 #include "nyxfilesdk/nyxioplugins/common/baked_mesh.h"
 
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/conversion/ear_clipping.h"
 #include "nyxfilesdk/geometry/conversion/geometry_converter.h"
@@ -12,7 +11,6 @@
 #include "nyxfilesdk/nyxioplugins/common/material_values.h"
 #include "nyxfilesdk/nyxioplugins/common/scratch_geometries.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
-#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/platform/memory.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
 #include "nyxfilesdk/scene/nodes/node.h"
@@ -564,9 +562,7 @@ void KBakedMesh::BakeNormals()
 
 bool KMeshBaker::Bake(KNyxNode& node, KNyxXMatrix matrix, KBakedMesh& baked)
 {
-    KMemoryReserve::Checkpoint();
     baked = {};
-    const KObjectInUse use(&node);
     KNyxGeometry* geometry = KNyxCast<KNyxGeometry>(node.GetNodeAttribute());
     if (!geometry)
         return false;

@@ -38,81 +38,59 @@ void ComputeShapeDeformation(const KNyxMesh& mesh, KNyxVector4* points)
 namespace
 {
 
-/// Three directions of length 1 that turn with a polygon; 0 for one without an area.
-struct KPolygonAxes
-{
-    KPolygonAxes(const KNyxVector4* points, std::span<const int> corners)
-        : front(ComputeAreaNormal(int(corners.size()), [&](int i) { return points[corners[size_t(i)]]; }))
-    {
-        front.Normalize();
-        side = front.CrossProduct(points[corners[2]] - points[corners[0]]); // a side may have no length
-        side.Normalize();
-        along = side.CrossProduct(front);
-    }
-    bool AreClear() const { return along.SquareLength() > 0; }
-
-    KNyxVector4 front, side, along;
-};
-
 uint64_t ToBits(double value) { return std::bit_cast<uint64_t>(value + 0.0); }
-
-/// Gives all points that share their place, before and now, one number: polygons on both sides of a seam have
-/// points of their own.
-std::vector<int> NumberPlaces(const KNyxMesh& mesh, const KNyxVector4* points)
-{
-    const auto getPlaces = [&](int point) {
-        const KNyxVector4 &before = mesh.GetControlPoints()[point], &now = points[point];
-        return std::array{ToBits(before[0]), ToBits(before[1]), ToBits(before[2]),
-                          ToBits(now[0]),    ToBits(now[1]),    ToBits(now[2])};
-    };
-    std::vector<int> order(size_t(mesh.GetControlPointsCount())), numbers(order.size());
-    std::iota(order.begin(), order.end(), 0);
-    std::ranges::sort(order, {}, getPlaces);
-    for (size_t i = 1; i < order.size(); ++i)
-        numbers[size_t(order[i])] =
-            numbers[size_t(order[i - 1])] + (getPlaces(order[i]) != getPlaces(order[i - 1]));
-    return numbers;
-}
 
 } // namespace
 
 void TurnWithPolygons(const KNyxMesh& mesh, const KNyxVector4* points, std::span<KNyxVector4> normals)
 {
+    const KNyxVector4* const formerPoints = mesh.GetControlPoints();
     const std::span vertices(mesh.GetPolygonVertices(), normals.size());
     const auto isPoint = [&](int point) { return unsigned(point) < unsigned(mesh.GetControlPointsCount()); };
-    std::vector<KNyxVector4> turned(normals.begin(), normals.end());
+    std::vector<std::pair<KNyxVector4, KNyxVector4>> areas; // of each polygon, before and now
+    std::vector<int> polygons(normals.size());              // by corner
     for (const KNyxPolygonRecord& polygon : mesh.GetPolygons()) {
         const std::span corners = vertices.subspan(size_t(polygon.mIndex), size_t(polygon.mSize));
-        if (corners.size() < 3 || !std::ranges::all_of(corners, isPoint))
-            continue;
-        const KPolygonAxes before(mesh.GetControlPoints(), corners), now(points, corners);
-        if (!before.AreClear() || !now.AreClear())
-            continue;
-        for (KNyxVector4& normal : std::span(turned).subspan(size_t(polygon.mIndex), corners.size()))
-            normal = now.front * normal.DotProduct(before.front) + now.side * normal.DotProduct(before.side) +
-                     now.along * normal.DotProduct(before.along);
+        const int count = std::ranges::all_of(corners, isPoint) ? polygon.mSize : 0;
+        const auto getArea = [&](const KNyxVector4* from) {
+            return ComputeAreaNormal(count, [&](int i) { return from[corners[size_t(i)]]; });
+        };
+        std::fill_n(polygons.begin() + polygon.mIndex, polygon.mSize, int(areas.size()));
+        areas.emplace_back(getArea(formerPoints), getArea(points));
     }
 
-    const std::vector<int> places = NumberPlaces(mesh, points);
-    // Many programs work normals out for each corner: those of a smooth point differ in their last digits.
+    // Polygons on both sides of a seam have points of their own. Many programs work normals out for each
+    // corner: those of a smooth point differ in their last digits.
     const auto getKey = [&](int corner) {
         const int point = vertices[size_t(corner)];
+        const KNyxVector4 place = isPoint(point) ? formerPoints[point] : KNyxVector4();
         const KNyxVector4& normal = normals[size_t(corner)];
-        const auto round = [&](int axis) { return ToBits(std::round(normal[axis] * 10000)); };
-        return std::tuple(isPoint(point) ? places[size_t(point)] : -1, round(0), round(1), round(2));
+        const auto round = [&](int axis) { return ToBits(std::round(normal[axis] * 1000)); };
+        return std::array{ToBits(place[0]), ToBits(place[1]), ToBits(place[2]), round(0), round(1), round(2)};
     };
     std::vector<int> order(normals.size());
     std::iota(order.begin(), order.end(), 0);
     std::ranges::sort(order, {}, getKey);
     for (auto begin = order.begin(), end = begin; begin != order.end(); begin = end) {
-        KNyxVector4 sum(0, 0, 0, 0);
-        const auto key = getKey(*begin);
-        for (; end != order.end() && getKey(*end) == key; ++end)
-            sum += turned[size_t(*end)];
-        for (const int corner : std::span(begin, end))
-            turned[size_t(corner)] = sum;
+        KNyxVector4 before(0, 0, 0, 0), now(0, 0, 0, 0);
+        for (const auto key = getKey(*begin); end != order.end() && getKey(*end) == key; ++end) {
+            const auto& [areaBefore, areaNow] = areas[size_t(polygons[size_t(*end)])];
+            before += areaBefore;
+            now += areaNow;
+        }
+        if (!(before.SquareLength() > 0 && now.SquareLength() > 0))
+            continue;
+        before.Normalize();
+        now.Normalize();
+        const KNyxVector4 middle = before + now;
+        const double whole = 1 + before.DotProduct(now); // 0 for half a turn, which has no middle
+        for (const int corner : std::span(begin, end)) {
+            KNyxVector4& normal = normals[size_t(corner)];
+            normal = whole > 1e-12 ? normal - middle * (middle.DotProduct(normal) / whole) +
+                                         now * (2 * before.DotProduct(normal))
+                                   : -normal;
+        }
     }
-    std::ranges::copy(turned, normals.begin());
 }
 
 KSkinDeformation::KSkinDeformation(const KNyxXMatrix& global, const KNyxMesh& mesh)

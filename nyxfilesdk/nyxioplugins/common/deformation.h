@@ -15,8 +15,8 @@ class KNyxMesh;
 
 /// Adds each shape at its default weight, which is a percentage.
 void ComputeShapeDeformation(const KNyxMesh& mesh, KNyxVector4* points);
-/// Turns the normals of the corners as their polygons turn when the mesh gets these points. Corners of one
-/// place that have one normal keep it in common.
+/// Turns the normals of the corners for a mesh that gets these points, as the polygons around them turn on
+/// the whole. What was smooth stays so, and so do hard edges.
 void TurnWithPolygons(const KNyxMesh& mesh, const KNyxVector4* points, std::span<KNyxVector4> normals);
 
 /// How the first skin of a mesh moves each control point. The mode of its first cluster holds for all.

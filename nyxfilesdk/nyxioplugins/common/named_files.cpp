@@ -7,7 +7,7 @@
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 
-#include <span>
+#include <ranges>
 
 namespace nyxsdk_cm_infra
 {
@@ -67,44 +67,30 @@ KString KNamedFiles::FindWhereItIsNow(const KString& folder, const KString& name
     KString found = FindAsNamed(folder, name);
     if (!found.IsEmpty())
         return found;
-    // A project that was moved, or comes from another computer, mostly has its pictures where they were as
-    // seen from the file. The longest end of the name that leads to one counts.
-    constexpr int kMostNames = 8, kMostFoldersAbove = 4;
-    std::vector<KString> places = {folder}; // and those above, for pictures beside it
-    while (!GetIsRelativePath(name) && !places.back().IsEmpty() && places.size() <= kMostFoldersAbove)
-        places.push_back(MakeFullPath(places.back(), ".."));
-    const KString ownFolder = ExtractFileName(KCleanPath(folder), true);
-    std::vector<std::string_view> ends; // the longest last
-    int foldersInside = -1;             // in the end of the name that leads to a file inside the folder
-    std::string_view start = name.View();
-    for (int i = 0; i < kMostNames; ++i) {
+    constexpr size_t kMostEnds = 8;
+    constexpr int kMostFoldersAbove = 4;
+    std::vector<KString> ends; // the longest last
+    for (std::string_view start = name.View(); ends.size() < kMostEnds;) {
         const size_t separator = start.find_last_of("/\\");
         if (separator == start.npos)
             break;
         start = start.substr(0, separator);
-        const std::string_view end = name.View().substr(separator + 1);
-        if (GetPathInFolder(folder, KString(end)).IsEmpty())
-            continue;
-        ends.push_back(end);
-        // What lay in this very folder was found by the shorter end.
-        if (i > 0 && foldersInside == i - 1 && end.starts_with(ownFolder.View()) &&
-            end.find_first_of("/\\") == ownFolder.GetLen())
-            continue;
-        // Outside the folder a mere name may be that of any other file. So may "textures/a.png", if there is
-        // an "a.png" inside, and any name, if there is "textures/a.png": many send their pictures that way.
-        const bool mayLieOutside = foldersInside < 1 && i > foldersInside + 1;
-        for (const KString& place : std::span(places).first(mayLieOutside ? places.size() : 1)) {
-            const KString moved = GetPathInFolder(place, KString(end));
-            if (!place.IsEmpty() && IsRegularFile(moved)) {
-                found = moved;
-                if (&place == &places.front())
-                    foldersInside = i;
-                break;
-            }
+        if (const KString end(name.View().substr(separator + 1)); !GetPathInFolder(folder, end).IsEmpty())
+            ends.push_back(end);
+    }
+    KString place = folder;
+    const int foldersAbove = GetIsRelativePath(name) ? 0 : kMostFoldersAbove;
+    for (int above = 0; above <= foldersAbove && !place.IsEmpty(); ++above) {
+        for (const KString& end : ends | std::views::reverse) {
+            // A mere name may there be that of any other file.
+            const bool mayLieHere = above == 0 || end.View().find_first_of("/\\") != std::string_view::npos;
+            if (const KString path = GetPathInFolder(place, end); mayLieHere && IsRegularFile(path))
+                return path;
         }
+        place = MakeFullPath(place, "..");
     }
     for (auto end = ends.rbegin(); end != ends.rend() && found.IsEmpty(); ++end)
-        found = mAnyCase.Find(folder, MakeFullPathNoClean(folder, KString(*end)));
+        found = mAnyCase.Find(folder, MakeFullPathNoClean(folder, *end));
     return found;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/fileio/any_case.h"
+#include "nyxfilesdk/fileio/path.h"
 
 // The files that a scene's file names, such as pictures.
 
@@ -26,9 +27,12 @@ public:
     /// The full path of a file, seen from the folder of the one that names it, or of another that differs in
     /// the case of letters alone. Empty when there is none.
     KString FindAsNamed(const KString& folder, const KString& name);
-    /// The same. When it is not there, one in or below that folder whose path ends alike, or for a full name
-    /// beside it, first in the same case. The name itself when there is none.
+    /// The same. A file that is not where its name leads is the one that the longest end of the name leads
+    /// to, from that folder or, for a full name, from the nearest of up to four folders above. The name
+    /// itself when there is none.
     KString Find(const KString& folder, const KString& name);
+    /// Whether Find has come back with the path of a file.
+    static bool IsFound(const KString& path) { return !GetIsRelativePath(path) && IsRegularFile(path); }
 
 private:
     /// Empty when there is none.

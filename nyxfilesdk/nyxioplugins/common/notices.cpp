@@ -60,21 +60,23 @@ void NoteLayerTextures(const KNyxGeometry& geometry, const KBakedMesh* baked, KN
     }
 }
 
-KString DescribeLostSettings(const KNyxScene& scene)
+KString DescribeLostAxes(const KNyxScene& scene)
 {
-    const KNyxGlobalSettings& settings = scene.GetGlobalSettings();
-    const KNyxAxisSystem axes = settings.GetAxisSystem();
-    const double unit = settings.GetSystemUnit().GetScaleFactor();
-    KString lines;
+    const KNyxAxisSystem axes = scene.GetGlobalSettings().GetAxisSystem();
     int sign = 1;
-    if (axes.GetUpVector(sign) != KNyxAxisSystem::eYAxis || sign != 1 ||
-        axes.GetCoorSystem() != KNyxAxisSystem::eRightHanded)
-        lines +=
-            "Not turned: the y axis counts as up and the axes as right-handed, but the scene has others\n";
-    if (unit != 1)
-        lines += KString("Not scaled: numbers stay in the unit of the scene, which is ") +
-                 KNumberText::General(unit, 6).Buffer() + " cm\n";
-    return lines;
+    if (axes.GetUpVector(sign) == KNyxAxisSystem::eYAxis && sign == 1 &&
+        axes.GetCoorSystem() == KNyxAxisSystem::eRightHanded)
+        return {};
+    return "Not turned: the y axis counts as up and the axes as right-handed, but the scene has others\n";
+}
+
+KString DescribeLostUnit(const KNyxScene& scene)
+{
+    const double unit = scene.GetGlobalSettings().GetSystemUnit().GetScaleFactor();
+    if (unit == 1)
+        return {};
+    return KString("Not scaled: numbers stay in the unit of the scene, which is ") +
+           KNumberText::General(unit, 6).Buffer() + " cm\n";
 }
 
 KString DescribeLostAttributes(KNyxScene& scene)

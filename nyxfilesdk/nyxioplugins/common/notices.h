@@ -31,6 +31,12 @@ public:
         if (++mCount <= kMostNames)
             mNames += KString(mCount > 1 ? ", \"" : "\"") + name + "\"";
     }
+    /// A name counts once.
+    void AddOnce(const KString& name)
+    {
+        if (mOnce.insert(name).second)
+            Add(name);
+    }
     bool IsEmpty() const { return mCount == 0; }
     /// Empty without a name.
     KString GetLine() const
@@ -46,9 +52,11 @@ private:
     KString mNames;
     int mCount = 0;
     std::set<const KNyxObject*> mObjects;
+    std::set<KString> mOnce;
 };
 
 constexpr const char* kLostTexturesText = "Not written: textures that have no place";
+constexpr const char* kMissingPicturesText = "Not found: pictures";
 constexpr const char* kShownNodesText = "Shown in the file: nodes that are hidden";
 
 /// Adds the names of the takes in which the object has keys, or keys at different times. It may be null.
@@ -60,8 +68,10 @@ void NoteOtherTextures(const KNyxSurfaceMaterial& material, size_t placeCount, K
 /// Adds the textures on the layers of a geometry that are in no look of what was baked of it, if anything
 /// was.
 void NoteLayerTextures(const KNyxGeometry& geometry, const KBakedMesh* baked, KNotice& notice);
-/// A line for each of the scene's axes and its unit that a format can't store.
-KString DescribeLostSettings(const KNyxScene& scene);
+/// A line for axes other than those of formats that have y up and are right-handed.
+KString DescribeLostAxes(const KNyxScene& scene);
+/// A line for a unit other than the centimetre.
+KString DescribeLostUnit(const KNyxScene& scene);
 /// A line for the nodes with several attributes, of which formats write the default one.
 KString DescribeLostAttributes(KNyxScene& scene);
 /// Lines for the meshes with colors, and with more texture coordinates than the one set that formats have.

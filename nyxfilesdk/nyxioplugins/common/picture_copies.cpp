@@ -1,6 +1,5 @@
 #include "nyxfilesdk/nyxioplugins/common/picture_copies.h"
 
-#include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -37,10 +36,10 @@ size_t DescribeContent(const KString& path)
 
 KString KPictureCopies::Add(const KNyxTexture& texture)
 {
-    const auto [name, path, isThere] = Find(texture);
+    const KString path = FindPicture(texture).path;
     const auto [copy, isNew] = mCopies.try_emplace(path);
     if (isNew)
-        copy->second = Copy(path, isThere && MayGoAlong(texture, name, path));
+        copy->second = Copy(path, IsRegularFile(path) && MayGoAlong(texture, path));
     return copy->second;
 }
 
@@ -52,29 +51,6 @@ KString KPictureCopies::Add(const KString& source)
     return copy->second;
 }
 
-/// Looks for all pictures of a document before the first is copied: the copy may lie where the name of
-/// another one leads.
-KPictureCopies::KFound KPictureCopies::Find(const KNyxTexture& texture)
-{
-    auto find = [](const KNyxTexture& next) {
-        const auto [name, path] = FindPicture(next);
-        return KFound{name, path, IsRegularFile(path)};
-    };
-    const KNyxDocument* document = texture.GetDocument();
-    const bool isNewDocument = document && !mFound.contains(texture.GetUniqueID());
-    for (int i = 0; const auto* next = isNewDocument ? document->GetSrcObject<KNyxTexture>(i) : nullptr;
-         ++i) {
-        const auto [found, isNew] = mFound.try_emplace(next->GetUniqueID());
-        if (!isNew)
-            continue;
-        found->second = find(*next);
-        if (!found->second.isThere)
-            mMissingNames.insert(MakeName(ExtractFileName(found->second.path, true), 0).Lower());
-    }
-    const auto found = mFound.find(texture.GetUniqueID());
-    return found != mFound.end() ? found->second : find(texture);
-}
-
 KString KPictureCopies::Copy(const KString& source, bool isFound)
 {
     KString wanted = ExtractFileName(source, true);
@@ -84,7 +60,7 @@ KString KPictureCopies::Copy(const KString& source, bool isFound)
         return {};
     platform::KFileStatus status;
     // A new ".profile" in the home of a user would be run, and it may begin like a picture.
-    isFound &= !wanted.View().starts_with('.') || KForeignNames::GetKey(wanted).IsEmpty();
+    isFound &= !wanted.View().starts_with('.') || IsCalledLikeMedium(wanted);
 
     KNumbered& numbered = mNumbered[MakeName(wanted, 0).Lower()];
     if (isFound && numbered.next > 0) {
@@ -99,8 +75,7 @@ KString KPictureCopies::Copy(const KString& source, bool isFound)
     for (int number = isFound ? numbered.next : 0;; number = std::max(number + 1, numbered.next)) {
         const KString name = MakeName(wanted, number), path = MakeFullPathNoClean(mFolder, name);
         const bool isThere = platform::GetStatus(path, status) || platform::IsLink(path);
-        const bool isTaken =
-            mTakenNames.contains(name.Lower()) || (isFound && mMissingNames.contains(name.Lower()));
+        const bool isTaken = mTakenNames.contains(name.Lower());
         // A file of the very name of a picture that is lost may be that picture.
         const bool isSame = isThere && (isFound ? HaveSameContent(source, path) : number == 0 && !isTaken);
         if (!isSame && (isThere || isTaken)) {

@@ -2,7 +2,6 @@
 
 #include "nyxfilesdk/base/text/text.h"
 
-#include <cstdint>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -11,9 +10,9 @@ namespace nyxsdk_cm_infra
 
 class KNyxTexture;
 
-/// Copies the pictures of textures beside a file that names them without a folder. Nothing there is
-/// overwritten: where a name is taken by another picture, or by a file with other content, its stem ends in
-/// the first number that will do.
+/// Copies the pictures of textures beside a file that names them without a folder, and overwrites nothing
+/// there. A copy takes the picture's name, or the first number behind it that is free or has the same
+/// content. A missing picture is told.
 class NYXSDK_API KPictureCopies
 {
 public:
@@ -41,12 +40,6 @@ private:
         std::unordered_multimap<size_t, KString> others; // by content, those that were there
     };
 
-    struct KFound
-    {
-        KString name, path; // as the texture calls its picture, and in full
-        bool isThere;
-    };
-    KFound Find(const KNyxTexture& texture);
     KString Copy(const KString& source, bool isFound);
     /// False when there is a file of that name by now.
     bool CopyTo(const KString& name, const KString& source);
@@ -58,8 +51,6 @@ private:
     KString& mMessage;
     std::unordered_map<KString, KString> mCopies;     // by source
     std::unordered_set<KString> mTakenNames;          // in lower case
-    std::unordered_map<uint64_t, KFound> mFound;      // by the id of the texture
-    std::unordered_set<KString> mMissingNames;        // in lower case; none of them leads to another picture
     std::unordered_map<KString, KNumbered> mNumbered; // by the name without a number, in lower case
 };
 

@@ -43,17 +43,14 @@ void KTakeOfFile::SetTimes(const std::optional<KTimeSpan>& motion, const KTimeSp
     KNyxTakeInfo take;
     take.mName = kTakeName;
     take.mLocalTimeSpan = take.mReferenceTimeSpan = motion.value_or(ofStillScene);
-    KNyxTakeInfo* former = mHadContent ? mScene.GetTakeInfo(kTakeName) : nullptr;
-    if (former)
-        Lengthen(*former, take);
+    if (mHadContent)
+        LengthenClip(mScene, take);
+    if (mHadContent && mScene.GetTakeInfo(kTakeName))
+        return;
     // A scene from a file of version 7 has its own motion in a stack.
-    if (auto* stack = KNyxCast<KNyxAnimStack>(mScene.FindSrcObject(KNyxAnimStack::ClassId, kTakeName))) {
-        Lengthen(*stack, take.mLocalTimeSpan, take.mReferenceTimeSpan);
-        Lengthen(take.mLocalTimeSpan, stack->GetLocalTimeSpan());
-        Lengthen(take.mReferenceTimeSpan, stack->GetReferenceTimeSpan());
-    }
-    if (!former)
-        mScene.SetTakeInfo(take);
+    if (const auto* stack = KNyxCast<KNyxAnimStack>(mScene.FindSrcObject(KNyxAnimStack::ClassId, kTakeName)))
+        take = DescribeStack(*stack);
+    mScene.SetTakeInfo(take);
 }
 
 } // namespace nyxsdk_cm_infra

@@ -1,6 +1,5 @@
 #include "nyxfilesdk/nyxioplugins/common/text_formats.h"
 
-#include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
@@ -44,10 +43,7 @@ bool KTextFormatReader::Read(KNyxDocument* document, KNyxStreamOptions*)
     mError.ClearLastError();
     ClearMessage();
     EmitDocumentEvent(*scene, KNyxEventPreImport(scene));
-    const KForeignNamesOfFile names(*scene);
-    const bool isRead = LoadScene(*scene);
-    names.Note(mFileName);
-    if (!isRead)
+    if (!LoadScene(*scene))
         return false;
     EmitDocumentEvent(*scene, KNyxEventPostImport(scene));
     return true;
@@ -100,8 +96,7 @@ bool KTextFormatWriter::WriteScene(KNyxScene& scene)
     if (!scene.GetRootNode())
         return Fail(eUnidentifiedError);
     const KString losses = DescribeLostNodes(scene) + DescribeLostLayers(scene) +
-                           DescribeLostAttributes(scene) + DescribeLostNames(scene) +
-                           DescribeLostSettings(scene);
+                           DescribeLostAttributes(scene) + DescribeLostNames(scene) + DescribeLostUnit(scene);
     const KKeptNames names(scene);
     PreprocessScene(scene);
     if (!WriteNodes(*scene.GetRootNode()))

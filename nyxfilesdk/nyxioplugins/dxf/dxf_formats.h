@@ -6,6 +6,7 @@ namespace nyxsdk_cm_infra
 class KNyxExporter;
 class KNyxImporter;
 class KNyxReader;
+class KNyxScene;
 class KNyxSdkManager;
 class KNyxWriter;
 
@@ -14,8 +15,7 @@ class KNyxWriter;
 KNyxReader* CreateReaderDxf(KNyxSdkManager& manager, KNyxImporter& importer, int subId, int pluginId);
 KNyxWriter* CreateWriterDxf(KNyxSdkManager& manager, KNyxExporter& exporter, int subId, int pluginId);
 
-/// The node that turns what was read into the axes of the drawing, and by how many degrees about x.
-constexpr const char* kDxfReferenceNode = "Nyx_Root";
-constexpr double kDxfReferenceTurn = 90;
+/// Whether a scene has the axes of drawings: z points up, and they are right-handed.
+bool HasDxfAxes(const KNyxScene& scene);
 
 } // namespace nyxsdk_cm_infra

@@ -239,7 +239,6 @@ void KParser::ReadTables()
         }
         if (isLayer && !name.empty() && !mDrawing.layers[name].color)
             mDrawing.layers[name].color = std::max(color, -INT_MAX);
-        KMemoryReserve::Checkpoint();
     }
 }
 
@@ -267,7 +266,6 @@ void KParser::ReadBlocks()
         ReadEntities(block);
         if (mState == eGood && !name.empty())
             mDrawing.blocks.try_emplace(name, std::move(block));
-        KMemoryReserve::Checkpoint();
     }
 }
 

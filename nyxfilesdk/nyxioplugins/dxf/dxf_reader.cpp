@@ -8,9 +8,9 @@
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_colors.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_drawing.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_formats.h"
-#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/settings/global_settings.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 
 namespace nyxsdk_cm_infra
@@ -149,7 +149,6 @@ void KBuilder::AddInstances(KNyxNode& parent, const KDxfInsert& insert)
 void KBuilder::AddMesh(KNyxNode& node, const KDxfShape& shape, int highestColor)
 {
     KNyxMesh& mesh = Create<KNyxMesh>(mManager, "");
-    const KObjectInUse use(&mesh);
     node.SetNodeAttribute(&mesh);
     auto points = MakeArray<KNyxVector4>(shape.points.View().size());
     std::ranges::copy(shape.points.View(), points.begin());
@@ -204,6 +203,14 @@ KNyxReader* CreateReaderDxf(KNyxSdkManager& manager, KNyxImporter&, int, int plu
     return new KNyxReaderDxf(manager, pluginId);
 }
 
+bool HasDxfAxes(const KNyxScene& scene)
+{
+    const KNyxAxisSystem axes = scene.GetGlobalSettings().GetAxisSystem();
+    int sign = 1;
+    return axes.GetUpVector(sign) == KNyxAxisSystem::eZAxis && sign == 1 &&
+           axes.GetCoorSystem() == KNyxAxisSystem::eRightHanded;
+}
+
 bool KNyxReaderDxf::LoadScene(KNyxScene& scene)
 {
     const KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
@@ -223,8 +230,11 @@ bool KNyxReaderDxf::LoadScene(KNyxScene& scene)
         return Fail(eUnidentifiedError, "Out of memory");
     KBuilder builder(mManager);
     if (settings.GetBoolProp("Import|AdvOptGrp|Dxf|ReferenceNode", true)) {
-        parent = &builder.AddNode(*parent, kDxfReferenceNode);
-        parent->LclRotation.Set({kDxfReferenceTurn, 0, 0}); // back into the axes of the drawing
+        if (parent->GetChildCount() == 0)
+            scene.GetGlobalSettings().SetAxisSystem(KNyxAxisSystem::ZarnZUp);
+        parent = &builder.AddNode(*parent, "Nyx_Root");
+        if (HasDxfAxes(scene)) // the meshes have y up
+            parent->LclRotation.Set({90, 0, 0});
     }
     builder.AddDrawing(*parent, drawing);
     return true;

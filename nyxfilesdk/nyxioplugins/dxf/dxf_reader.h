@@ -7,7 +7,9 @@ namespace nyxsdk_cm_infra
 {
 
 /// Adds the polyface meshes and 3-D faces of a DXF drawing in the text form to a scene: a node for each
-/// layer, for each entity or for all of them, and one for each instance of a block.
+/// layer, for each entity or for all of them, and one for each instance of a block. An empty scene takes over
+/// the axes of the drawing: z is up. A scene that has nodes keeps its axes, and the drawing stands as they
+/// do.
 class NYXSDK_API KNyxReaderDxf : public KTextFormatReader
 {
 public:

@@ -73,23 +73,12 @@ int GetNodeColor(const KNyxNode& node, const KNyxGeometry& geometry)
     return GetColor(material ? material : node.GetSrcObject<Material>(node.GetMaterialCount() - 1));
 }
 
-/// The reader can hang a drawing below a node that turns the world into the drawing's axes. This turns it
-/// back, or each save would turn the drawing once more.
-KNyxXMatrix GetTurnBack(const KNyxNode& root)
-{
-    for (int i = 0; const KNyxNode* node = root.GetChild(i); ++i) {
-        if (KString::ViewOf(node->GetName()) == kDxfReferenceNode &&
-            !KgeVectorCompare(KNyxVector4(node->LclRotation.Get()), KNyxVector4(kDxfReferenceTurn, 0, 0),
-                              1e-9))
-            return KNyxXMatrix({0, 0, 0}, {-kDxfReferenceTurn, 0, 0}, {1, 1, 1});
-    }
-    return {};
-}
-
 class KDrawingWriter
 {
 public:
-    KDrawingWriter(KTextWriter& out, KMeshBaker& baker) : mOut(out), mBaker(baker) {}
+    KDrawingWriter(KTextWriter& out, KMeshBaker& baker, bool hasDxfAxes)
+        : mOut(out), mBaker(baker), mHasDxfAxes(hasDxfAxes)
+    {}
     void Write(KNyxNode& root);
     KString DescribeLosses() const { return mLostTextures.GetLine() + mShownNodes.GetLine(); }
 
@@ -141,6 +130,7 @@ private:
 
     KTextWriter& mOut;
     KMeshBaker& mBaker;
+    const bool mHasDxfAxes; // of the scene; else its y becomes the z of the drawing
     KUniqueNames mNames;
     std::unordered_map<const KNyxNode*, KLayer> mLayers;
     std::set<const Material*> mMaterials;
@@ -156,10 +146,9 @@ void KDrawingWriter::Write(KNyxNode& root)
         WriteLayerTable(root);
     }
     mOut << "  0\nENDSEC\n  0\nSECTION\n  2\nBLOCKS\n  0\nENDSEC\n  0\nSECTION\n  2\nENTITIES\n";
-    const KNyxXMatrix turnBack = GetTurnBack(root);
     KBakedMesh mesh;
     for (KNyxNodeWalk walk(root); KNyxNode* node = mOut.IsGood() ? walk.Next() : nullptr;) {
-        if (node->GetNodeAttribute() && mBaker.Bake(*node, turnBack * node->GetGlobalFromDefaultTake(), mesh))
+        if (node->GetNodeAttribute() && mBaker.Bake(*node, node->GetGlobalFromDefaultTake(), mesh))
             WriteMesh(*node, mLayers[node], mesh);
     }
     mOut << "  0\nENDSEC\n  0\nEOF\n";
@@ -170,7 +159,6 @@ void KDrawingWriter::WriteLayerTable(KNyxNode& root)
     mOut << "  0\nTABLE\n  2\nLAYER\n";
     WritePair(eFlags, root.GetChildCount(true) + (root.GetGeometry() ? 1 : 0));
     for (KNyxNodeWalk walk(root); KNyxNode* node = walk.Next();) {
-        KMemoryReserve::Checkpoint();
         auto* geometry = KNyxCast<KNyxGeometry>(node->GetNodeAttribute());
         if (!geometry)
             continue;
@@ -303,8 +291,8 @@ void KDrawingWriter::WritePolyface(const KLayer& layer, const KBakedMesh& mesh, 
         const KNyxVector4& point = mesh.points[size_t(i)];
         BeginRecord("VERTEX", layer, colors.ofPoints.empty() ? kNoColor : colors.ofPoints[size_t(i)]);
         WriteCoordinate(eX, point[0]);
-        WriteCoordinate(eY, 0 - point[2]);
-        WriteCoordinate(eZ, point[1]);
+        WriteCoordinate(eY, mHasDxfAxes ? point[1] : 0 - point[2]);
+        WriteCoordinate(eZ, mHasDxfAxes ? point[2] : point[1]);
         WritePair(eFlags, kPointVertex);
     }
     for (const KPolygon& polygon : polyface.polygons) {
@@ -334,9 +322,10 @@ bool KNyxWriterDxf::WriteNodes(KNyxNode& root)
     KMeshBaker baker(deforms ? KMeshBaker::eDeformed : KMeshBaker::eUndeformed, triangulates ? 3 : 4,
                      mMessage);
     baker.LeaveOutNormals();
-    KDrawingWriter drawing(*mOut, baker);
+    const KNyxScene& scene = *root.GetScene();
+    KDrawingWriter drawing(*mOut, baker, HasDxfAxes(scene));
     drawing.Write(root);
-    mMessage += drawing.DescribeLosses();
+    mMessage += drawing.DescribeLosses() + (HasDxfAxes(scene) ? KString() : DescribeLostAxes(scene));
     // The old file does not give way to one that lacks something.
     KMemoryReserve::Checkpoint();
     if (missingContent.IsAny())

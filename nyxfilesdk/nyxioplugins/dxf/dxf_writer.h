@@ -7,7 +7,7 @@ namespace nyxsdk_cm_infra
 {
 
 /// Writes each mesh and surface of a scene as a layer and a polyface mesh of a DXF drawing, in its place in
-/// the world. The scene stays as it is.
+/// the world. Scenes have z up, as drawings do, or else y, which becomes their z. The scene stays as it is.
 class NYXSDK_API KNyxWriterDxf : public KTextFormatWriter
 {
 public:

@@ -10,7 +10,8 @@ KString GetExportOptionPath(const char* name) { return KString("Export|AdvOptGrp
 KExportOptions::KExportOptions() : KContentOptions(GetExportOptionPath(""))
 {
     const KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
-    embedsMedia = settings.GetBoolProp(GetExportOptionPath("EMBEDDED"), false);
+    embedsMedia = settings.GetBoolProp(GetExportOptionPath("EMBEDDED"), false) ||
+                  settings.GetBoolProp("Export|IncludeGrp|EmbedTexture", false);
     collapsesExternals = settings.GetBoolProp(GetExportOptionPath("COLLAPSE EXTERNALS"), true);
     if (settings.GetBoolProp(GetExportOptionPath("Password_Enable"), true))
         password = settings.GetStringProp(GetExportOptionPath("Password"), "");

@@ -1,8 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/native_reader.h"
 
 #include "nyxfilesdk/documents/document_info.h"
-#include "nyxfilesdk/documents/foreign_names.h"
-#include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
@@ -14,11 +12,9 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/embedding_reader.h"
-#include "nyxfilesdk/nyxioplugins/native/reading/references.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/scene_completion.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
-#include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/settings/global_settings.h"
 
@@ -257,28 +253,16 @@ bool KNativeReader::ReadDocument(KNyxDocument& document, KNyxStreamOptionsNyxRea
     // The manager knows where media are to go.
     const KNyxXRefManager* const formerProjects = file.ProjectGetXRefManager();
     file.ProjectSetXRefManager(&mManager.GetXRefManager());
-    KNyxImpl::Of(file).mFilesOfOthers =
-        KFilesInUse([others = KFilesOfOthers(document)](const KString& path) mutable {
-            // Scenes that are closed may name them, too. But templates and what shaders include are found by
-            // their names alone.
-            const bool needsName = TestFileExtension(path, "template") || IsPartOfShader(path);
-            return (!needsName && FileExist(path)) || others.Contains(path);
-        });
+    KNyxImpl::Of(file).mIsOfScene = true;
     KRecordReader in(file, GetLayout(file), *document.GetNyxSdkManager(), &document, mError);
     if (&file == mFile.get() && LacksConnections(file, in.GetLayout()))
         in.AddNotice("The file has no connections");
-    const KForeignNamesOfFile names(document);
-    const uint64_t firstNewId = KNyxObjectInternal::GetNextUniqueId();
     const bool isRead = ReadContent(in, options);
-    if (isRead)
-        LendToWaiting(document, KFullPath(file.GetFullFilePath(file.GetFilename())), firstNewId);
     GiveGobosToLights(document);
-    GivePicturesToInstances(document);
+    GivePicturesToMissing(document);
     HandOverMediaFolder(in);
-    const KNyxImpl& state = KNyxImpl::Of(file);
-    names.Note(state.mGivenName, {state.mMediaDirectory == kGetTempPath() ? KString() : state.mMediaDirectory,
-                                  state.mPrivateDirectory});
     file.ProjectSetXRefManager(formerProjects);
+    KNyxImpl::Of(file).mIsOfScene = false;
     mMessage = in.GetNotices();
     // The file of a take that can't be opened has left its own error.
     if (!isRead)

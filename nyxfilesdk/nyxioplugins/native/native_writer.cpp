@@ -2,7 +2,9 @@
 
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/inner_documents.h"
+#include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/fileio/fields/field_header.h"
+#include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/io/exporter.h"
@@ -10,7 +12,6 @@
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
-#include "nyxfilesdk/nyxioplugins/native/reading/missing_media.h"
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/prepared_document.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
@@ -32,57 +33,12 @@ int GetFileVersion(ELayout layout) { return layout == eVersion7 ? 7000 : layout 
 
 bool CanHoldMedia(const KRecordWriter& out) { return out.Is(eVersion7) || out.GetFile().IsBinary(); }
 
-/// What the document uses, and what was not unpacked when it was read or has been removed since, must not go
-/// with the file that alone holds it. It comes back out of there or, where that fails, the file can't be
-/// written: returns why, and else nothing.
-///
-/// Copies in a private folder go with the session. So another file holds its media, also unasked.
-KString CheckMediaInFiles(KRecordWriter& out)
-{
-    KNyxDocument& document = out.GetDocument();
-    const KString fileName = out.GetFile().GetFullFilePath(out.GetFile().GetFilename());
-    platform::KFileStatus old;
-    const bool isThere = platform::GetStatus(fileName, old);
-    const auto isOld = [&](const KString& file, const KMediaHolder& holder) {
-        platform::KFileStatus status;
-        if (!holder.mHasOtherPlace && platform::GetStatus(file, status))
-            return status.mDevice == old.mDevice && status.mIndex == old.mIndex;
-        return holder.mSize == old.mSize && holder.mModified == old.mModified; // it was moved here
-    };
-    KString names;
-    bool isReplaced = false; // by another scene, or damaged
-    const KMediaInFiles media = UnpackMissingMedia(document, out.mOptions.embedsMedia && CanHoldMedia(out));
-    const KMediaInFiles lost = media.empty() || !CanHoldMedia(out) ? media : FindMediaInFiles(document, true);
-    for (const auto& [key, holder] : media) {
-        const auto& [name, file] = key;
-        if (isThere && isOld(file, holder)) {
-            names += (names.IsEmpty() ? "\"" : ", \"") + name + "\"";
-            isReplaced |= holder.mSize != old.mSize || holder.mModified != old.mModified;
-        } else if (lost.contains(key)) {
-            WarnOfLoss(document, "\"" + name + "\" is not unpacked beside \"" + file + "\"");
-        } else {
-            out.mOptions.embedsMedia = true;
-        }
-    }
-    if (!isThere && !media.empty())
-        NoteNewFile(document, KFullPath(fileName));
-    if (isReplaced)
-        return "The old file held " + names + " and was changed since. Save under another name";
-    return names.IsEmpty() ? names
-                           : "The old file alone holds " + names +
-                                 ", without copies beside it. Read it again, or save under another name";
-}
-
 /// In documents that are no scenes, or lie in the written one. Files know textures of layers by their nodes.
 void ConnectTexturesOfOthers(KNyxDocument& outermost, const KNyxScene* written)
 {
     for (const KNyxDocument* document : ListDocuments(outermost)) {
-        if (document == written)
-            continue;
-        for (int i = 0; auto* geometry = document->GetSrcObject<KNyxGeometry>(i); ++i) {
-            if (geometry->GetNode())
-                ConnectTextures(*geometry);
-        }
+        if (document != written)
+            ConnectTexturesOfNodes(*document);
     }
 }
 
@@ -138,8 +94,8 @@ KNyxStreamOptions* KNativeWriter::CreateWriteOptions()
 
 bool KNativeWriter::PreprocessScene(KNyxScene& scene)
 {
-    scene.ConnectMaterials();
-    scene.ConnectTextures();
+    ConnectMaterialsOfNodes(scene);
+    ConnectTexturesOfNodes(scene);
     return true;
 }
 
@@ -160,17 +116,8 @@ bool KNativeWriter::Write(KNyxDocument* document, KNyxStreamOptions* options)
         prepared.belongings.AddBelongings(*document);
         ConnectTexturesOfOthers(*document, scene);
         if (scene) {
-            std::unordered_set<const KNyxLayerContainer*> kept;
-            for (int i = 0; auto* geometry = scene->GetSrcObject<KNyxGeometry>(i); ++i) {
-                if (kept.contains(geometry))
-                    continue;
-                // Some may be in other scenes.
-                for (KNyxLayerContainer* bound : FindBoundGeometries(*geometry)) {
-                    if (kept.insert(bound).second)
-                        prepared.places.emplace_back(*bound);
-                }
-            }
-            prepared.unusedGeometries.emplace(*scene);
+            for (int i = 0; auto* geometry = scene->GetSrcObject<KNyxGeometry>(i); ++i)
+                prepared.materials.emplace_back(*geometry);
             PreprocessScene(*scene);
         }
         if (mLayout == eVersion7 && !prepared.assets.emplace(mManager).ExportAssetReferences(*document))
@@ -215,6 +162,7 @@ bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
     WriteHeader(out);
     if (file->GetLastErrorID() != KNyx::eNoError)
         return FailAs(*file);
+    BeginMediaOfFile(*document, *file);
     if (mLayout != eEarly5) // which lists its media itself
         ConnectAllVideos(*document);
     if (mLayout != eVersion7) // which brings more into the document first
@@ -223,10 +171,8 @@ bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
     WriteContent(out, prepared);
     if (prepared.missingContent.IsAny() && file->GetLastErrorID() == KNyx::eNoError)
         file->GetError().SetLastError(KNyx::eFileNotCreated, KMissingContent::kText);
-    const KString fileName = KFullPath(file->GetFullFilePath(file->GetFilename()));
     const bool isWritten = isOwnFile ? file->ProjectReplaceOld() : file->GetLastErrorID() == KNyx::eNoError;
-    if (isWritten && isOwnFile && !isForArchive)
-        NoteSavedMedia(out, fileName);
+    EndMediaOfFile(*document, isWritten && !isForArchive);
     if (isWritten)
         return true;
     Fail(eOutOfDiskSpace);
@@ -251,9 +197,27 @@ void KNativeWriter::KeepMedia(KRecordWriter& out)
 {
     if (&out.GetFile() != mFile.get())
         return;
-    const KString reason = CheckMediaInFiles(out);
-    if (!reason.IsEmpty())
-        mFile->GetError().SetLastError(KNyx::eFileNotCreated, reason);
+    if (!mExporter) // which does it before the document gets its new place
+        if (const KString text =
+                BringBackMedia(out.GetDocument(), mFile->GetFullFilePath(mFile->GetFilename()));
+            !text.IsEmpty())
+            mFile->GetError().SetLastError(KNyx::eFileNotCreated, text);
+    if (out.mOptions.embedsMedia)
+        return;
+    KString name;
+    out.GetDocument().ForEachHeld<KNyxDocument>([&](KNyxObject& object) {
+        ChangeFileNames(object, [&](const KString& other) {
+            if (name.IsEmpty() && IsPrivateCopy(other))
+                name = other;
+            return false;
+        });
+    });
+    if (name.IsEmpty())
+        return;
+    if (CanHoldMedia(out))
+        out.mOptions.embedsMedia = true;
+    else
+        WarnOfLoss(out.GetDocument(), "\"" + name + "\" lies in a temporary folder, and texts hold no media");
 }
 
 void KNativeWriter::EndWithSummary(KRecordWriter& out)

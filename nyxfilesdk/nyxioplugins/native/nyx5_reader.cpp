@@ -1,6 +1,5 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx5_reader.h"
 
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
@@ -60,8 +59,6 @@ bool ReadVersion5Scene(KRecordReader& in, const KNyxStreamOptionsNyxReader* opti
     const bool hasTakes = options && options->GetTakeInfoCount() > 0 && in.mOptions.animation;
     const bool areTakesRead = !hasTakes || ReadTakes(in, *options, currentTake);
 
-    // From here on objects end that the reader still knows.
-    KMemoryReserve::Checkpoint();
     CompleteGeometries(scene);
     TakeOverProducerCameras(scene);
     ReadSwitcher(in, scene);

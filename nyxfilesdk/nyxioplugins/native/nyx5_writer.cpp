@@ -11,10 +11,11 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/prepared_document.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
+#include "nyxfilesdk/objects/clone_manager.h"
 #include "nyxfilesdk/objects/ending_guard.h"
+#include "nyxfilesdk/scene/conversion/material_converter.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/scene.h"
-#include "nyxfilesdk/objects/clone_manager.h"
 #include "nyxfilesdk/utilities/clone_object.h"
 
 namespace nyxsdk_cm_infra
@@ -55,7 +56,7 @@ void WriteVersion5Scene(KRecordWriter& out)
     KTemporaryMembers members; // the scene of a pose, and one for a file of the host, have none yet
     members.AddBelongings(scene);
     if (out.mOptions.texture)
-        scene.ConnectTextures();
+        ConnectTexturesOfNodes(scene);
 
     const KStoredNames names(KDocumentContent(scene), eEarly5);
     out.mNames = &names;
@@ -111,7 +112,10 @@ bool KNyxWriterNyx::Write(KNyxDocument* document, KNyxStreamOptions* options)
 {
     if (document && !document->Is(KNyxScene::ClassId))
         return Fail(eUnsupportedDocumentType);
-    return Run([&] { return KNativeWriter::Write(document, options); });
+    return Run([&] {
+        const KObjectInUse use(document);
+        return KNativeWriter::Write(document, options);
+    });
 }
 
 bool KNyxWriterNyx::Write(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file)

@@ -1,7 +1,5 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx6_reader.h"
 
-#include "nyxfilesdk/animation/stacks/take_stacks.h"
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -56,7 +54,9 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
     ReadDocumentName(in);
     KReadReferences references;
     references.Read(in, options.GetDocumentInfo());
-    ReadObjects(in, ReadDefinitions(in), references, [&] {
+    const KDefinitions definitions = ReadDefinitions(in);
+    references.ReadMissing(in, definitions.templates);
+    ReadObjects(in, definitions, references, [&] {
         mIn = &in;
         PluginsRead(in.mHead.name, in.mHead.subtype);
         mIn = nullptr;
@@ -71,9 +71,7 @@ bool KNyxReaderNyx6::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
     in.DoWorkAfterConnections();
     const bool hasTakes = in.mOptions.animation && options.GetTakeInfoCount() > 0;
     const bool areTakesRead = !hasTakes || ReadTakes(in, options, currentTake);
-    KTakeStacks::LeaveToTakes(document);
 
-    KMemoryReserve::Checkpoint();
     CompleteGeometries(document);
     if (scene) {
         TakeOverProducerCameras(*scene);

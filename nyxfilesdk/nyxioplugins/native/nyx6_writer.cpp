@@ -79,8 +79,9 @@ void KNyxWriterNyx6::WriteContent(KRecordWriter& out, KPreparedDocument& prepare
     const KStoredNames names(content);
     out.mNames = &names;
     WriteDocumentName(out);
-    WriteReferences(out, content);
+    const std::vector<KOutsideOriginal> originals = WriteReferences(out, content);
     WriteDefinitions(out, content);
+    WriteOriginals(out, originals);
     WriteObjects(out, content, [&] {
         mOut = &out;
         if (scene)
@@ -89,7 +90,6 @@ void KNyxWriterNyx6::WriteContent(KRecordWriter& out, KPreparedDocument& prepare
     });
     WritePassword(out);
     WriteConnections(out, content, prepared.texturesInLayers ? &*prepared.texturesInLayers : nullptr);
-    WarnOfFilesLeftBehind(out, content);
     WriteTakes(out);
     WriteVersion5Settings(out);
     EndWithSummary(out);

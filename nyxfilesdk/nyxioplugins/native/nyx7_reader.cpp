@@ -1,8 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/nyx7_reader.h"
 
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
-#include "nyxfilesdk/animation/stacks/take_stacks.h"
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/native_formats.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/embedding_reader.h"
@@ -42,7 +40,9 @@ bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
         return false;
     KReadReferences references;
     references.Read(in, in.GetDocument()->GetDocumentInfo());
-    ReadObjects(in, ReadDefinitions(in), references);
+    const KDefinitions definitions = ReadDefinitions(in);
+    references.ReadMissing(in, definitions.templates);
+    ReadObjects(in, definitions, references);
     if (scene)
         ReadSettings(in, *scene);
     ReadConnections(in);
@@ -52,7 +52,6 @@ bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
     ReadEmbeddedFiles(in);
     ReadEmbeddedAssets(in);
 
-    KMemoryReserve::Checkpoint();
     CompleteGeometries(*in.GetDocument());
     if (scene) {
         TakeOverProducerCameras(*scene);
@@ -61,7 +60,6 @@ bool KNyxReaderNyx7::ReadContent(KRecordReader& in, KNyxStreamOptionsNyxReader& 
         if (in.mOptions.animation)
             SetCurrentTake(*scene, currentTake);
     }
-    KTakeStacks::LeaveToTakes(*in.GetDocument());
     if (!in.IsDamaged())
         innerDocuments.clear();
     return !in.IsDamaged();

@@ -63,12 +63,13 @@ void WriteSections(KRecordWriter& out, const KReplacedCurves& replaced)
     FindEmbeddedFiles(out, files);
     const KDocumentContent content(document, replaced);
     WriteDocuments(out, content);
-    WriteReferences(out, content);
+    const std::vector<KOutsideOriginal> originals = WriteReferences(out, content);
     WriteDefinitions(out, content);
+    WriteOriginals(out, originals);
     WriteObjects(out, content);
     WritePassword(out);
     WriteConnections(out, content);
-    WriteEmbeddedFiles(out, content, files);
+    WriteEmbeddedFiles(out, files);
     WriteVersion5Settings(out);
 }
 

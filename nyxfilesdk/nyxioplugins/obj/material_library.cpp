@@ -1,6 +1,5 @@
 #include "nyxfilesdk/nyxioplugins/obj/material_library.h"
 
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/nyxioplugins/common/line_reader.h"
 #include "nyxfilesdk/nyxioplugins/obj/obj_text.h"
@@ -88,7 +87,6 @@ bool KObjMaterials::Read(const KString& path)
         const std::string_view keyword = TakeWord(line);
         line = Trimmed(line);
         if (keyword == "newmtl") {
-            KMemoryReserve::Checkpoint();
             const int number = int(mDefinitions.size());
             definition = &mDefinitions.emplace_back();
             definition->folder = folder;
@@ -169,7 +167,7 @@ int KObjMaterials::Find(std::string_view name)
 
 KString KObjMaterials::DescribeLosses() const
 {
-    KString text;
+    KString text = mMissingPictures.GetLine();
     for (const auto& [keyword, notice] : mNotices)
         text += notice.GetLine();
     return text;
@@ -180,7 +178,6 @@ KNyxSurfaceMaterial* KObjMaterials::GetMaterial(int number)
     KDefinition& definition = mDefinitions[size_t(number)];
     if (definition.material)
         return definition.material;
-    KMemoryReserve::Checkpoint();
     KNyxSurfacePhong* phong =
         definition.illumination > 1 ? KNyxSurfacePhong::Create(&mManager, definition.name) : nullptr;
     KNyxSurfaceLambert* material = phong ? phong : KNyxSurfaceLambert::Create(&mManager, definition.name);
@@ -222,7 +219,10 @@ KNyxTexture* KObjMaterials::GetTexture(int number, ETextureFor user)
             !IsRegularFile(MakeFullPath(definition.folder, definition.picture)))
             definition.picture = name;
     }
-    texture->SetFileName(mFiles.Find(definition.folder, definition.picture));
+    const KString path = mFiles.Find(definition.folder, definition.picture);
+    if (!KNamedFiles::IsFound(path))
+        mMissingPictures.AddOnce(definition.picture);
+    texture->SetFileName(path);
     texture->SetRelativeFileName(definition.picture);
     const auto& [scale, offset] = definition.placement;
     texture->SetScale(scale[0], scale[1]);

@@ -40,7 +40,8 @@ public:
     int Find(std::string_view name);
     /// Whether any material that was found has a texture.
     bool HasFoundTexture() const { return mHasFoundTexture; }
-    /// A line for each kind of picture that the materials have besides the one of their colour, and for glow.
+    /// A line for the pictures that are missing, as far as textures were made, and for each kind that the
+    /// materials have besides the one of their colour, and for glow.
     KString DescribeLosses() const;
 
     KNyxSurfaceMaterial* GetMaterial(int number);
@@ -88,6 +89,7 @@ private:
     std::deque<KDefinition> mDefinitions;
     KNames mWholeNames, mFirstWords;
     bool mHasFoundTexture = false;
+    KNotice mMissingPictures{kMissingPicturesText};
     std::map<std::string, KNotice> mNotices; // of the materials that were found, by keyword
 };
 

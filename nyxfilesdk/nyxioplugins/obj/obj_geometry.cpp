@@ -3,7 +3,6 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/nyxioplugins/obj/material_library.h"
-#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
 namespace nyxsdk_cm_infra
@@ -86,7 +85,6 @@ bool KObjMeshBuilder::Build(KObjMesh& group, KNyxNode& node)
     KNyxMesh* mesh = KNyxMesh::Create(node.GetNyxSdkManager(), "");
     if (!mesh)
         return false;
-    const KObjectInUse use(mesh);
     node.SetNodeAttribute(mesh);
     group.SortRuns();
     int cornerCount = 0;

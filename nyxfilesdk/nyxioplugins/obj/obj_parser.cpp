@@ -157,8 +157,11 @@ bool KObjParser::Parse()
         return Fail("this is no text, or can't be read");
     if (mHasColors)
         NoteUnsupported("colors of vertices");
-    if (mContent.points.GetCount() > 0 && mContent.groups.empty() && mSurfaceType == eNoType)
+    const bool hasGeometry = !mContent.groups.empty() || mSurfaceType != eNoType;
+    if (!hasGeometry && mContent.points.GetCount() > 0)
         NoteUnsupported("points without faces");
+    else if (!hasGeometry)
+        mMessage += "The file has no geometry\n";
     if (mFirstLoss > 0)
         mMessage += KString("Dropped ") + mLostFaces + " invalid face(s) and " + mLostCorners +
                     " corner(s) without a vertex, the first in line " + mFirstLoss + "\n";

@@ -50,7 +50,6 @@ bool KNyxReaderObj::LoadScene(KNyxScene& scene)
     mLines->Rewind();
     if (!ParseObj(*mLines, content, materials, addSurface, mMessage))
         return Fail(eFileCorrupted);
-    mMessage += materials.DescribeLosses();
 
     const bool hasReferenceNode =
         KNyxIOSettings::IOSettingsRef().GetBoolProp("Import|AdvOptGrp|FileFormat|Obj|ReferenceNode", true);
@@ -62,6 +61,7 @@ bool KNyxReaderObj::LoadScene(KNyxScene& scene)
         if (node && materials.HasFoundTexture())
             node->SetShadingMode(KNyxNode::eShadingU);
     }
+    mMessage += materials.DescribeLosses();
     if (!areAllMade)
         return Fail(eUnidentifiedError);
     ConnectNewTexturesToMaterials(scene, firstId);

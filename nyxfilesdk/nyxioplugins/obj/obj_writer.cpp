@@ -7,7 +7,6 @@
 #include "nyxfilesdk/nyxioplugins/common/text_writer.h"
 #include "nyxfilesdk/nyxioplugins/obj/material_writer.h"
 #include "nyxfilesdk/nyxioplugins/obj/obj_formats.h"
-#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/objects/missing_content.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
@@ -267,7 +266,6 @@ bool KNyxWriterObj::WriteNodes(KNyxNode& root)
     KGroupNames names(root);
     KBakedMesh mesh;
     for (KNyxNodeWalk walk(root); KNyxNode* node = out.IsGood() ? walk.Next() : nullptr;) {
-        const KObjectInUse use(node);
         if (!node->GetNodeAttribute() || !baker.Bake(*node, node->GetGlobalFromDefaultTake(), mesh))
             continue;
         groups.Write(names.Get(*node), mesh);
@@ -277,7 +275,7 @@ bool KNyxWriterObj::WriteNodes(KNyxNode& root)
 
     if (materials)
         mMessage += materials->DescribeLosses();
-    mMessage += DescribeShownNodes(root);
+    mMessage += DescribeShownNodes(root) + DescribeLostAxes(*root.GetScene());
     // No old file gives way before both new ones are written, nor to one that lacks something.
     KMemoryReserve::Checkpoint();
     if (missingContent.IsAny())

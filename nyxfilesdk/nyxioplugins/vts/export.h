@@ -49,8 +49,6 @@ struct KExport
     /// Of a node that is not in the scene, it is made up.
     KNodePlan GetPlan(KNyxNode& node) const;
     KString GetParentReference(const KNyxNode& node) const;
-    /// Also one that another format has made a node like any other. Null for none.
-    KNyxNode* GetTarget(const KNyxNode& node) const;
     double GetMasterScale() const { return options.rescaling ? scaleFactor : 1; }
     /// The first reason counts.
     void Refuse(const KString& reason) { refusal = refusal.IsEmpty() ? reason : refusal; }
@@ -68,7 +66,6 @@ struct KExport
     std::optional<backgroundvts> background; // of the last camera
     KRenamingStrategyVTS names;
     std::unordered_map<const KNyxNode*, KNodePlan> plans;
-    std::unordered_map<const KNyxNode*, KNyxNode*> lostTargets; // by light or camera
     std::unordered_map<const KNyxNode*, KNyxXMatrix> skews; // from a mesh to what readers would make of it
     std::unordered_map<const KNyxNode*, pointvts> pivots;   // of meshes whose own points lie far out
     std::unordered_map<const KNyxSurfaceMaterial*, KString> plainMaterials; // those written without maps

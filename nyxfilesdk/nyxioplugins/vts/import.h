@@ -69,7 +69,7 @@ struct KImport
     KRecord<databasevts> database;
 
     KNyxScene* scene = nullptr;
-    KNyxNode* referenceNode = nullptr;
+    KNyxNode* top = nullptr; // the scene's root, or the reference node below it
     std::vector<KMaterial> materialsOfFile;
     std::unordered_map<KString, KMaterial> materials; // with those that the scene had
     std::unordered_map<const KNyxMesh*, std::vector<KNyxSurfaceMaterial*>> materialsOfMeshes;
@@ -77,6 +77,7 @@ struct KImport
     std::deque<KNode> nodes;
     std::unordered_map<const chunkvts*, KNyxNode*> nodesOfChunks;
 
+    KNotice missingPictures{kMissingPicturesText};
     KNotice damagedMeshes{"Meshes that name a vertex or a face that they lack"};
     KNotice hiddenMeshes{"Shown: meshes that the file hides"};
     KNotice otherMaps{"Not read: pictures for other than the color, of materials"};

@@ -1,4 +1,3 @@
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/nyxioplugins/vts/import.h"
@@ -36,7 +35,10 @@ void SetColors(KNyxSurfacePhong& material, const materialvts& record)
 void SetMap(KNyxTexture& texture, const texturemapvts& map, KImport& import)
 {
     const bool leavesFolder = GetPathInFolder(import.folder, map.name).IsEmpty();
-    texture.SetFileName(leavesFolder ? KString(map.name) : import.files.Find(import.folder, map.name));
+    const KString path = leavesFolder ? KString(map.name) : import.files.Find(import.folder, map.name);
+    if (!KNamedFiles::IsFound(path))
+        import.missingPictures.AddOnce(map.name);
+    texture.SetFileName(path);
     texture.SetRelativeFileName(map.name);
     texture.SetDefaultAlpha(map.percent);
     texture.SetBlendMode(KNyxTexture::eTranslucent);
@@ -69,7 +71,6 @@ void vts::ConnectMapsOfUnusedMaterials(const KImport& import)
         const auto [first, second] = entry.maps;
         if (!first || entry.material->GetDstObject<KNyxNode>())
             continue;
-        KMemoryReserve::Checkpoint();
         KNyxTexture* texture = first;
         if (second) {
             KNyxLayeredTexture* layered = KNyxLayeredTexture::Create(import.scene, entry.material->GetName());
@@ -101,7 +102,6 @@ bool KNyxReaderVTS::ImportMaterials()
     };
 
     for (uint32_t i = 0, count = GetMaterialCountvts(import.database); i < count; ++i) {
-        KMemoryReserve::Checkpoint();
         KRecord<materialvts> record;
         GetMaterialByIndexvts(import.database, i, record.Out());
         KNyxSurfacePhong* material =

@@ -5,7 +5,6 @@
 #include "nyxfilesdk/nyxioplugins/common/corner_entries.h"
 #include "nyxfilesdk/nyxioplugins/vts/export.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
-#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
@@ -461,7 +460,6 @@ KFaces MakeFewFaces(KExport& state, KBakedMesh& baked, const KNyxXMatrix& matrix
 
 KRecord<meshvts> vts::ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix matrix, const char* name)
 {
-    const KObjectInUse use(&node);
     KRecord<meshvts> record;
     KBakedMesh baked;
     KString losses;

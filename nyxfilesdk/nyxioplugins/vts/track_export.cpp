@@ -206,7 +206,7 @@ uint32_t CountFrames(const KExport& state, KNyxNode& node)
 
 uint32_t CountTargetFrames(const KExport& state, KNyxNode& node)
 {
-    KNyxNode* target = state.GetTarget(node);
+    KNyxNode* target = node.GetTarget();
     return CountFrames(state, target ? *target : node);
 }
 
@@ -225,7 +225,7 @@ bool SetNames(const KExport& state, KNyxNode& node, const KRecord<Motion>& motio
 template <class Motion>
 void SetTarget(const KExport& state, KNyxNode& node, Motion& motion)
 {
-    KNyxNode* const target = state.GetTarget(node);
+    KNyxNode* const target = node.GetTarget();
     CopyName(motion.tparent, state.GetParentReference(target ? *target : node).View());
     KSampler sample(state, target ? *target : node);
     ForEachFrame(motion.ntposkeys, {motion.tposkeys}, [&](uint32_t i, KTime time) {
@@ -341,7 +341,7 @@ kfspotvts* KNyxWriterVTS::ConvSpotlightNodeNYtoVTS(KNyxNode* node)
     KSampler sampler(*mExport, *node);
     KChannels color(*mExport, light->Color);
     KChannel cone(*mExport, light->ConeAngle);
-    const bool isFree = !mExport->GetTarget(*node);
+    const bool isFree = !node->GetTarget();
     ForEachFrame(count, {m->poskeys, m->colkeys, m->hotkeys, m->fallkeys}, [&](uint32_t i, KTime time) {
         const KSample sample = sampler(time);
         m->positions[i] = ToFile(sample.translation);
@@ -367,7 +367,7 @@ kfcameravts* KNyxWriterVTS::ConvCameraNodeNYtoVTS(KNyxNode* node)
     KSampler sampler(*mExport, *node);
     auto fieldOfView = SampleFieldOfView(*mExport, *camera);
     KChannel roll(*mExport, camera->Roll);
-    const bool isFree = !mExport->GetTarget(*node);
+    const bool isFree = !node->GetTarget();
     ForEachFrame(count, {m->poskeys, m->fovkeys, m->rollkeys}, [&](uint32_t i, KTime time) {
         const KSample sample = sampler(time);
         m->positions[i] = ToFile(sample.translation);

@@ -23,17 +23,16 @@ namespace
 struct KTrackKind
 {
     int channelCount;
-    double precision; // of the filter, at most
     double defaultValue;
     bool isRotation = false;
 };
-constexpr KTrackKind kPosition = {3, 1, 0}, kRotation = {3, 1, 0, true}, kFactors = {3, 0.01, 1};
-constexpr KTrackKind kOpening = {1, 1, 45}, kRoll = {1, 1, 0};
+constexpr KTrackKind kPosition = {3, 0}, kRotation = {3, 0, true}, kFactors = {3, 1}, kOpening = {1, 45},
+                     kRoll = {1, 0};
 
-/// A hundredth of the widest channel, as far as its numbers tell values apart: scenes may be of any size.
+/// For the filter: a ten-thousandth of the widest channel, as far as its numbers tell values apart.
 double GetPrecision(std::span<KFCurve* const> curves)
 {
-    constexpr double kShare = 0.01, kNoise = 1e-6;
+    constexpr double kMost = 1, kShare = 1e-4, kNoise = 1e-6;
     double precision = 0;
     for (const KFCurve* curve : curves) {
         float low = curve->KeyGetValue(0), high = low;
@@ -44,52 +43,7 @@ double GetPrecision(std::span<KFCurve* const> curves)
         precision = std::max(
             {precision, (double(high) - low) * kShare, std::max(std::fabs(low), std::fabs(high)) * kNoise});
     }
-    return precision;
-}
-
-/// Bends the segments between the keys that are left towards the former keys, as long as these stay within
-/// the precision. The reducer takes slopes from neighbouring frames alone: with those, each save would move
-/// the curve a little further.
-void FitSlopes(KFCurve& curve, const KFCurve& former, double precision)
-{
-    struct KSample
-    {
-        double byRight, byLeft, error; // what the slopes at the segment's ends add, and what lacks
-    };
-    std::vector<KSample> samples;
-    for (int i = 0, key = 0, last = curve.KeyGetCount() - 1; i < last; ++i) {
-        const KTime start = curve.KeyGetTime(i), stop = curve.KeyGetTime(i + 1);
-        const double length = (stop - start).GetSecondDouble();
-        samples.clear();
-        double aa = 0, ab = 0, bb = 0, ae = 0, be = 0;
-        for (; former.KeyGetTime(key) < stop; ++key) {
-            const KTime time = former.KeyGetTime(key);
-            const double x = (time - start).GetSecondDouble() / length;
-            const double a = x * (1 - x) * (1 - x) * length, b = x * x * (x - 1) * length;
-            const double e = former.KeyGetValue(key) - double(curve.Evaluate(time));
-            samples.push_back({a, b, e});
-            aa += a * a, ab += a * b, bb += b * b, ae += a * e, be += b * e;
-        }
-        if (ae == 0 && be == 0)
-            continue;
-        // A single key between them does not settle both slopes: the smallest change does.
-        const double tiny = 1e-9 * (aa + bb), determinant = (aa + tiny) * (bb + tiny) - ab * ab;
-        const double right = (ae * (bb + tiny) - be * ab) / determinant;
-        const double left = (be * (aa + tiny) - ae * ab) / determinant;
-        if (!std::ranges::all_of(samples, [&](const KSample& s) {
-                return std::fabs(s.error - s.byRight * right - s.byLeft * left) <= precision;
-            }))
-            continue;
-        const float first = float(curve.KeyGetRightDerivative(i) + right);
-        const float second = float(curve.KeyGetLeftDerivative(i + 1) + left);
-        const bool isSmooth =
-            i == 0 || std::fabs(curve.KeyGetLeftDerivative(i) - first) <= 1e-3 * std::fabs(first);
-        if (i + 1 == last)
-            curve.KeySet(last, stop, curve.KeyGetValue(last), eInterpolationCubic, eTangentUser, second,
-                         second);
-        curve.KeySet(i, start, curve.KeyGetValue(i), eInterpolationCubic,
-                     isSmooth ? eTangentUser : eTangentUserBreak, first, second);
-    }
+    return std::min(precision, kMost);
 }
 
 void Filter(const KImport& import, const KTrackKind& kind, KFCurve** curves)
@@ -101,16 +55,9 @@ void Filter(const KImport& import, const KTrackKind& kind, KFCurve** curves)
         unroll.Apply(curves, kind.channelCount);
     }
     if (import.options.filter) {
-        const std::span channels(curves, size_t(kind.channelCount));
-        const double precision = std::min(kind.precision, GetPrecision(channels));
         KFCurveFilterKeyReducer reducer;
-        reducer.SetPrecision(precision);
-        for (KFCurve* curve : channels) {
-            KFCurve former;
-            former.CopyFrom(*curve);
-            if (reducer.Apply(*curve))
-                FitSlopes(*curve, former, precision);
-        }
+        reducer.SetPrecision(GetPrecision({curves, size_t(kind.channelCount)}));
+        reducer.Apply(curves, kind.channelCount);
     }
 }
 

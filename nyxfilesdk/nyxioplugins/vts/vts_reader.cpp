@@ -1,5 +1,4 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
-#include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/io/io_events.h"
@@ -9,7 +8,6 @@
 #include "nyxfilesdk/nyxioplugins/common/take_of_file.h"
 #include "nyxfilesdk/nyxioplugins/vts/import.h"
 #include "nyxfilesdk/nyxioplugins/vts/vtsftk/support.h"
-#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
@@ -66,7 +64,6 @@ void ReadSettings(KImport& import)
 /// Without a chunk it has no keys.
 KImport::KNode& AddNode(KImport& import, uint32_t kind, chunkvts* chunk)
 {
-    KMemoryReserve::Checkpoint();
     const bool hasTarget = chunk && (kind == SPOTLIGHT_NODE_TAG || kind == CAMERA_NODE_TAG);
     chunkvts* target = hasTarget ? GetTargetNodevts(import.database, chunk) : nullptr;
     KImport::KNode& node = import.nodes.emplace_back(KImport::KNode{kind, chunk, target});
@@ -107,10 +104,9 @@ void SetBackground(KNyxGlobalCameraSettings& s, const fcolorvts& color)
 void SetTimes(const KImport& import, KTakeOfFile& take)
 {
     KTime start = KTIME_PLUS_INFINITY, stop = KTIME_MINUS_INFINITY;
-    KNyxNode* const top = import.referenceNode ? import.referenceNode : import.scene->GetRootNode();
     std::optional<KTimeSpan> motion;
     // What stands still has one key. In a scene of its own that counts, too.
-    if (top->GetAnimationInterval(start, stop) && (start < stop || !take.HadContent()))
+    if (import.top->GetAnimationInterval(start, stop) && (start < stop || !take.HadContent()))
         motion.emplace(start, stop);
     take.SetTimes(motion, KTimeSpan(0, GetFrameTime(kFramesOfStillScene)));
 }
@@ -170,19 +166,17 @@ void FitMesh(KImport& import, const KImport::KNode& entry, KNyxMesh& mesh)
         entry.node->SetShadingMode(KNyxNode::eShadingT);
 }
 
-bool ImportHierarchy(KImport& import, KNyxScene& scene, uint32_t kind)
+bool ImportHierarchy(KImport& import, uint32_t kind)
 {
-    KNyxNode* const top = import.referenceNode ? import.referenceNode : scene.GetRootNode();
     const auto place = [&](KNyxNode* node, chunkvts* chunk) {
         const auto parent =
             import.nodesOfChunks.find(chunk ? GetParentNodevts(import.database, chunk) : nullptr);
         if (parent == import.nodesOfChunks.end() || !parent->second->AddChild(node)) // refuses a circle
-            top->AddChild(node);
+            import.top->AddChild(node);
     };
     for (const KImport::KNode& entry : import.nodes) {
         if (entry.kind != kind)
             continue;
-        KMemoryReserve::Checkpoint();
         if (!entry.dummy)
             place(entry.node, entry.chunk);
         if (!entry.target)
@@ -256,7 +250,6 @@ private:
     void ForEach(auto getCount, void (*get)(databasevts*, uint32_t, Record**), Use use)
     {
         for (uint32_t i = 0, count = getCount(mImport.database); i < count && !errorpendingvts; ++i) {
-            KMemoryReserve::Checkpoint();
             KRecord<Record> record;
             get(mImport.database, i, record.Out());
             if (record && !errorpendingvts)
@@ -336,12 +329,11 @@ bool KNyxReaderVTS::Read(KNyxDocument* document, KNyxStreamOptions*)
 
     const KAtEnd cleanUp{[this] { CleanupRead(); }};
     EmitDocumentEvent(*scene, KNyxEventPreImport(scene));
-    const KForeignNamesOfFile names(*scene);
     const bool isRead = ReadScene(*scene);
-    names.Note(mFile->filename);
     const KImport& import = *mImport;
-    for (const KNotice* notice : {&import.damagedMeshes, &import.hiddenMeshes, &import.otherMaps,
-                                  &import.morphTracks, &import.hideTracks, &import.wideTurns})
+    for (const KNotice* notice :
+         {&import.missingPictures, &import.damagedMeshes, &import.hiddenMeshes, &import.otherMaps,
+          &import.morphTracks, &import.hideTracks, &import.wideTurns})
         mMessage += notice->GetLine();
     if (errorpendingvts)
         return Fail(eFileCorrupted,
@@ -389,9 +381,9 @@ bool KNyxReaderVTS::ReadScene(KNyxScene& scene)
 bool KNyxReaderVTS::ImportScene(KNyxScene& scene)
 {
     KImport& import = *mImport;
-    if (!scene.GetRootNode())
+    import.top = scene.GetRootNode();
+    if (!import.top)
         return false;
-    const KObjectInUse rootInUse(scene.GetRootNode());
     import.scene = &scene;
     KTakeOfFile take(scene);
     if (!take.HadContent()) {
@@ -404,9 +396,10 @@ bool KNyxReaderVTS::ImportScene(KNyxScene& scene)
         return false;
 
     if (import.options.referenceNode) {
-        import.referenceNode = KNyxNode::Create(&mManager, kReferenceNodeName);
-        scene.GetRootNode()->AddChild(import.referenceNode);
-        import.referenceNode->LclScaling.Set({import.scaleFactor, import.scaleFactor, import.scaleFactor});
+        auto* const node = KNyxNode::Create(&mManager, kReferenceNodeName);
+        import.top->AddChild(node);
+        node->LclScaling.Set({import.scaleFactor, import.scaleFactor, import.scaleFactor});
+        import.top = node;
     }
     if (!ImportMeshHierarchy(scene) || !ImportOmnilightHierarchy(scene) || !ImportSpotlightHierarchy(scene) ||
         !ImportCameraHierarchy(scene) || !ImportMeshAnim() || !ImportOmnilightAnim() ||
@@ -492,25 +485,16 @@ bool KNyxReaderVTS::CreateVTSNodeToKModelLookup()
     return true;
 }
 
-bool KNyxReaderVTS::ImportMeshHierarchy(KNyxScene& scene)
+bool KNyxReaderVTS::ImportMeshHierarchy(KNyxScene&) { return ImportHierarchy(*mImport, OBJECT_NODE_TAG); }
+
+bool KNyxReaderVTS::ImportOmnilightHierarchy(KNyxScene&) { return ImportHierarchy(*mImport, LIGHT_NODE_TAG); }
+
+bool KNyxReaderVTS::ImportSpotlightHierarchy(KNyxScene&)
 {
-    return ImportHierarchy(*mImport, scene, OBJECT_NODE_TAG);
+    return ImportHierarchy(*mImport, SPOTLIGHT_NODE_TAG);
 }
 
-bool KNyxReaderVTS::ImportOmnilightHierarchy(KNyxScene& scene)
-{
-    return ImportHierarchy(*mImport, scene, LIGHT_NODE_TAG);
-}
-
-bool KNyxReaderVTS::ImportSpotlightHierarchy(KNyxScene& scene)
-{
-    return ImportHierarchy(*mImport, scene, SPOTLIGHT_NODE_TAG);
-}
-
-bool KNyxReaderVTS::ImportCameraHierarchy(KNyxScene& scene)
-{
-    return ImportHierarchy(*mImport, scene, CAMERA_NODE_TAG);
-}
+bool KNyxReaderVTS::ImportCameraHierarchy(KNyxScene&) { return ImportHierarchy(*mImport, CAMERA_NODE_TAG); }
 
 bool KNyxReaderVTS::UniteWithParent(KNyxNode* node, const KString& parentName)
 {
@@ -545,7 +529,7 @@ bool KNyxReaderVTS::CleanupRead()
     import.materialsOfMeshes.clear();
     import.nodesOfChunks.clear();
     import.scene = nullptr;
-    import.referenceNode = nullptr;
+    import.top = nullptr;
     FileClose();
     return !errorpendingvts;
 }

@@ -18,6 +18,7 @@ struct KImport;
 }
 
 /// Reads VTS files into scenes. The options stand in the IO settings, and the message tells what is left out.
+/// The option "Filter" thins out keys: curves keep to a ten-thousandth of the widest channel.
 /// The toolkit's state is that of the process: one thread at a time reads or writes VTS.
 class NYXSDK_API KNyxReaderVTS : public KNyxReader
 {

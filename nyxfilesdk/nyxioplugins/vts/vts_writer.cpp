@@ -32,8 +32,7 @@
 //
 // VTS has no root and no nodes without objects. A scene that was read from it has dummies ("$$$DUMMY.arm")
 // and targets ("eye.Target") instead, and would gain more with each save. So the plan finds them by these
-// names. From VTS to COLLADA and back they may be others, with "_" for what is no letter or digit
-// ("___DUMMY_arm", "eye_Target"), and none says which node has the target.
+// names.
 
 namespace nyxsdk_cm_infra
 {
@@ -46,9 +45,6 @@ namespace
 using Attribute = KNyxNodeAttribute;
 
 constexpr std::string_view kDummyPrefix = "$$$DUMMY.";
-// The same after COLLADA.
-constexpr std::string_view kCleanDummyPrefix = "___DUMMY_";
-constexpr const char* kCleanTargetSuffix = "_Target";
 constexpr double kInchesPerCentimetre = 1 / kCentimetresPerInch;
 constexpr int64_t kMostNodes = 65535, kMostBytes = UINT32_MAX;
 constexpr uint32_t kLengthOfStillScene = 100;
@@ -105,70 +101,27 @@ bool IsReferenceNode(const KExport& state, KNyxNode& node)
 /// False for a node whose name has no such prefix.
 bool RemoveDummyPrefix(std::string_view& name)
 {
-    for (const std::string_view prefix : {kDummyPrefix, kCleanDummyPrefix}) {
-        if (name.starts_with(prefix)) {
-            name.remove_prefix(prefix.size());
-            return true;
-        }
-    }
-    return false;
-}
-
-/// For a light or camera that has no target: whether it follows the place at every frame.
-bool LooksAt(const KExport& state, KNyxNode& node, KNyxNode& place)
-{
-    const KTime stop = std::max(GetOwnInterval(node).GetStop(), GetOwnInterval(place).GetStop());
-    const int64_t count = state.options.animation ? CountFrames(stop) : 1;
-    constexpr int64_t kBytesOfKey = 30;
-    if (count > kMostBytes / kBytesOfKey) // no file has room for that
-        return false;
-    for (int frame = 0; frame < int(count); ++frame) {
-        const KTime time = GetFrameTime(frame);
-        const KNyxXMatrix global = GetGlobalMatrix(state, node, time);
-        KNyxVector4 axis = node.GetCamera() ? global.GetRow(0) : -global.GetRow(1);
-        KNyxVector4 way = GetGlobalMatrix(state, place, time).GetT() - global.GetT();
-        axis.Normalize();
-        way.Normalize();
-        if (!(axis.DotProduct(way) > 1 - 1e-6))
-            return false;
-    }
-    return true;
+    const bool hasPrefix = name.starts_with(kDummyPrefix);
+    name.remove_prefix(hasPrefix ? kDummyPrefix.size() : 0);
+    return hasPrefix;
 }
 
 /// What the file makes of the scene's own root and of the targets of lights and cameras comes back as nodes
-/// of their own. These are not written again, or each conversion would add to them. Other formats lose which
-/// node is the target.
-std::unordered_set<const KNyxNode*> ListKnownNodes(KExport& state, KNyxNode& root)
+/// of their own. These are not written again, or each save would add to them.
+std::unordered_set<const KNyxNode*> ListKnownNodes(const KExport& state, KNyxNode& root)
 {
     std::unordered_set<const KNyxNode*> known;
-    std::vector<KNyxNode*> withoutTarget;
-    std::unordered_map<KString, KNyxNode*> lostTargets;
-    for (KNyxNodeWalk walk(root); KNyxNode* node = walk.Next();) {
-        const auto isPlain = [](const KNyxNode& n) {
-            return n.GetChildCount() == 0 && !n.GetGeometry() && !n.GetLight() && !n.GetCamera();
-        };
+    for (KNyxNodeWalk walk(root); const KNyxNode* node = walk.Next();) {
         const KNyxNode* target = node->GetTarget();
         const KNyxLight* light = node->GetLight();
         const bool isWritten = light ? state.options.light && light->GetLightType() == KNyxLight::eSpot
                                      : state.options.camera && node->GetCamera();
-        if (isWritten && !target)
-            withoutTarget.push_back(node);
-        else if (isWritten && isPlain(*target) &&
-                 KString(node->GetName()) + kTargetSuffix == target->GetName())
+        const auto isPlain = [](const KNyxNode& n) {
+            return n.GetChildCount() == 0 && !n.GetGeometry() && !n.GetLight() && !n.GetCamera();
+        };
+        if (isWritten && target && isPlain(*target) &&
+            KString(node->GetName()) + kTargetSuffix == target->GetName())
             known.insert(target);
-        else if (const std::string_view name = KString::ViewOf(node->GetName());
-                 (name.ends_with(kTargetSuffix) || name.ends_with(kCleanTargetSuffix)) && isPlain(*node))
-            lostTargets.emplace(node->GetName(), node);
-    }
-    for (KNyxNode* node : withoutTarget) {
-        auto target = lostTargets.find(KString(node->GetName()) + kTargetSuffix);
-        if (target == lostTargets.end())
-            target = lostTargets.find(KString(node->GetName()) + kCleanTargetSuffix);
-        if (target != lostTargets.end() && target->second->GetParent() == node->GetParent() &&
-            LooksAt(state, *node, *target->second)) {
-            known.insert(target->second);
-            state.lostTargets.emplace(node, target->second);
-        }
     }
 
     KNyxNode* first = root.GetChild(0);
@@ -236,7 +189,6 @@ std::vector<KNyxNode*> PlanNodes(KExport& state, KNyxNode& root)
     bool hasKeys = false;
     std::vector<KPlace> path(1); // of the nodes above
     for (KNyxNodeWalk walk(root); KNyxNode* node = walk.Next();) {
-        KMemoryReserve::Checkpoint();
         nodes.push_back(node);
         KNodePlan& plan = state.plans[node];
         const KTimeSpan interval = GetOwnInterval(*node);
@@ -255,8 +207,7 @@ std::vector<KNyxNode*> PlanNodes(KExport& state, KNyxNode& root)
         if (!isKnown)
             ChooseKind(state, *node, plan);
         // The file has a point that these look at, and a horizon: both change with the nodes above.
-        if ((plan.kind == KNodePlan::eSpotlight || plan.kind == KNodePlan::eCamera) &&
-            !state.GetTarget(*node))
+        if ((plan.kind == KNodePlan::eSpotlight || plan.kind == KNodePlan::eCamera) && !node->GetTarget())
             plan.frameCount = std::max(plan.frameCount, path.end()[-2].turnCount);
         const bool isWritten = plan.kind != KNodePlan::eNothing || plan.hasDummy;
         if (isWritten || isKnown)
@@ -290,7 +241,7 @@ void CheckSize(KExport& state, const std::vector<KNyxNode*>& nodes)
         byteCount += frames * (kBytesPerFrame[plan.kind] + plan.hasDummy * kBytesPerFrame[KNodePlan::eMesh]);
         if (plan.kind == KNodePlan::eSpotlight || plan.kind == KNodePlan::eCamera) {
             ++nodeCount;
-            KNyxNode* target = state.options.animation ? state.GetTarget(*node) : nullptr;
+            KNyxNode* target = state.options.animation ? node->GetTarget() : nullptr;
             byteCount += kTriple * (target ? state.GetPlan(*target).frameCount : frames);
         }
         if (nodeCount > kMostNodes)
@@ -490,12 +441,6 @@ KNodePlan KExport::GetPlan(KNyxNode& node) const
     return {KNodePlan::eNothing, false, node.GetName(), {}, std::min<int64_t>(CountFrames(stop), INT_MAX)};
 }
 
-KNyxNode* KExport::GetTarget(const KNyxNode& node) const
-{
-    const auto lost = lostTargets.find(&node);
-    return lost != lostTargets.end() ? lost->second : node.GetTarget();
-}
-
 KString KExport::GetParentReference(const KNyxNode& node) const
 {
     const KNyxNode* parent = node.GetParent();
@@ -534,7 +479,6 @@ bool KNyxWriterVTS::FileClose()
     mExport->database.Reset();
     mExport->scene = nullptr;
     mExport->plans.clear();
-    mExport->lostTargets.clear();
     mExport->skews.clear();
     mExport->pivots.clear();
     mExport->plainMaterials.clear();
@@ -565,7 +509,7 @@ bool KNyxWriterVTS::Write(KNyxDocument* document, KNyxStreamOptions*)
     for (const auto& [property, notice] : s.lostKeys)
         mMessage += notice.GetLine();
     mMessage += DescribeLostLayers(*scene) + DescribeShownNodes(*scene->GetRootNode()) +
-                DescribeLostAttributes(*scene) + DescribeLostSettings(*scene);
+                DescribeLostAttributes(*scene) + DescribeLostAxes(*scene) + DescribeLostUnit(*scene);
     // No old file gives way to one that lacks something.
     KMemoryReserve::Checkpoint();
     if (missingContent.IsAny())
@@ -615,7 +559,6 @@ void KNyxWriterVTS::ExportNyxNode(KNyxNode* first)
     if (!first || !state.database)
         return;
     for (KNyxNodeWalk walk(*first); KNyxNode* node = state.IsGood() ? walk.Next() : nullptr;) {
-        KMemoryReserve::Checkpoint();
         const KNodePlan plan = state.GetPlan(*node);
         PutObject(*this, state, *node, plan);
         if (plan.hasDummy)

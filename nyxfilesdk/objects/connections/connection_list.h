@@ -1,5 +1,7 @@
 #pragma once
 
+#include "nyxfilesdk/base/api.h"
+
 #include <cstdint>
 #include <span>
 
@@ -25,7 +27,7 @@ struct KNyxConnectionPointEntry
 /// The links of one end in their order. A scene lists all its objects here and loses them in any order, so
 /// neither finding a link nor removing it takes a walk through the list. Two links need no memory of their
 /// own: most objects lead to their document and to one other object.
-class KNyxConnectionPointEntryList
+class NYXSDK_API KNyxConnectionPointEntryList
 {
 public:
     using KEntry = KNyxConnectionPointEntry;

@@ -1,7 +1,6 @@
 #include "nyxfilesdk/scene/conversion/material_converter.h"
 
 #include "nyxfilesdk/geometry/content.h"
-#include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/objects/clone_links.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/conversion/layer_textures.h"
@@ -290,7 +289,6 @@ bool KTextureConnector::ConvertGroup(KNyxNode& first)
         KLooks looks;
         for (KGeometryLayers& layers : geometries)
             Convert(layers, materialCount, looks);
-        const KMaterialsExchange exchange;
         for (KNyxNode* node : nodes)
             SetMaterials(*node, looks, materials);
         for (const KGeometryLayers& layers : geometries) {

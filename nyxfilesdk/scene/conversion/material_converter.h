@@ -8,6 +8,7 @@
 namespace nyxsdk_cm_infra
 {
 
+class KNyxDocument;
 class KNyxGeometry;
 class KNyxProperty;
 class KNyxScene;
@@ -37,19 +38,23 @@ private:
 
 // Functions of KNyxScene for one geometry
 
-void ConnectMaterials(KNyxGeometry& geometry);
-void ConnectTextures(KNyxGeometry& geometry);
-void BuildTextureLayersDirectArray(KNyxGeometry& geometry);
+NYXSDK_API void ConnectMaterials(KNyxGeometry& geometry);
+NYXSDK_API void ConnectTextures(KNyxGeometry& geometry);
+NYXSDK_API void BuildTextureLayersDirectArray(KNyxGeometry& geometry);
+
+/// For writers: they leave geometries without a node as they are, which the host may put back.
+void ConnectMaterialsOfNodes(const KNyxDocument& document);
+void ConnectTexturesOfNodes(const KNyxDocument& document);
 
 /// For readers that add to a scene: ConnectTexturesToMaterials for the objects that were made from that id
 /// on.
-bool ConnectNewTexturesToMaterials(KNyxScene& scene, uint64_t firstId);
+NYXSDK_API bool ConnectNewTexturesToMaterials(KNyxScene& scene, uint64_t firstId);
 
 /// Textures refer to texture coordinates by name: this calls those without one of their own "UVSet0" and so
 /// on.
-void NameUVSets(KNyxGeometry& geometry);
+NYXSDK_API void NameUVSets(KNyxGeometry& geometry);
 
 /// The textures that feed a property of a material, from the bottom up, with layered ones taken apart.
-std::vector<KNyxTexture*> GetTexturesOf(const KNyxProperty& property);
+NYXSDK_API std::vector<KNyxTexture*> GetTexturesOf(const KNyxProperty& property);
 
 } // namespace nyxsdk_cm_infra

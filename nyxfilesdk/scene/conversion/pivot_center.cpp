@@ -82,6 +82,7 @@ void SetRotationPivotAsCenter(KNyxNode& node, const KNyxVector4& inherited)
 
 void KNyxNode::SetRotationPivotAsCenterRecursive(const KNyxVector4& offset)
 {
+    const KEndingGuard guard;
     // What a parent hands on comes from its pivots as they are now.
     std::vector<std::pair<KNyxNode*, KNyxVector4>> nodes;
     for (KNyxNodeWalk walk(*this); KNyxNode* node = walk.Next();) {

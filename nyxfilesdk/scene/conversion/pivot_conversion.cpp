@@ -9,10 +9,8 @@
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/geometry/content.h"
-#include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/trim_nurbs_surface.h"
 #include "nyxfilesdk/messages/log_message.h"
@@ -150,7 +148,6 @@ struct KCurves : KTransformSampler
     {
         for (int i = 0; i < 9; ++i) {
             mStandIns[i].SetValue(float(mDefaults[i]));
-            mStandIns[i].SetFollowsProperty();
             mCurves[i] = &mStandIns[i];
         }
     }
@@ -212,21 +209,19 @@ private:
     {
         for (EPart part : {eT, eR, eS}) {
             if (const KFCurveNode* channel = FindChannel(take, part);
-                channel && MaySample() && NeedsBaking(*channel)) {
-                for (auto property : kProperties)
-                    KeyHeldValues(take, {mNode.*property}, KTime());
+                channel && MaySample() && NeedsBaking(*channel))
                 BakeInPlace(*take.GetKFCurveNode(), {mChange.mOldOrder, mChange.mLimit});
-            }
         }
         KCurves curves(mOld);
         for (int i = 0; i < 9; ++i) {
             const KFCurveNode* channel = FindChannel(take, EPart(i / 3));
             const KFCurveNode* axis = channel ? channel->FindRecursive(GetAxisName(i)) : nullptr;
-            if (axis && axis->FCurveGet()) {
-                curves.mCurves[i] = axis->FCurveGet();
-                if (axis->FCurveGet()->GetValue() != float(mOld[i]))
-                    curves.mDefaults[i] = axis->FCurveGet()->GetValue();
-            }
+            if (!axis || !axis->FCurveGet())
+                continue;
+            curves.mCurves[i] = axis->FCurveGet();
+            const std::vector<KFCurve*> poses = FindPoses(*channel, GetProperty(i), kPrecisionOfCurves);
+            if (std::ranges::find(poses, axis->FCurveGet()) != poses.end())
+                curves.mDefaults[i] = axis->FCurveGet()->GetValue();
         }
         if (const KFCurveNode* rotation = FindChannel(take, eR); rotation && rotation->GetUseQuaternion())
             curves.mQuaternionOrder = rotation->GetRotationOrder();
@@ -322,13 +317,8 @@ private:
                 curves.mCurves[i]->KeyIncValue(key, shift);
         }
         curves.mDefaults = defaults;
-        for (int i = 0; i < (mChange.mTurns ? 6 : 3); ++i) {
-            const float value = float(defaults[i]);
-            if (value == float(mNew[i]))
-                curves.mCurves[i]->ConvertValue(value);
-            else // no longer the property's: what is posed for the take has moved it
-                curves.mCurves[i]->SetValue(value);
-        }
+        for (int i = 0; i < (mChange.mTurns ? 6 : 3); ++i)
+            curves.mCurves[i]->SetValue(float(defaults[i]));
     }
 
     bool Sample(KCurves& curves) const
@@ -426,7 +416,6 @@ KNyxGeometry* GetOwnGeometry(KNyxNode& node, KNyxGeometry& geometry)
 {
     if (!geometry.GetDstObject<KNyxNode>(1))
         return &geometry;
-    const KCopyingFor copying(node);
     auto* copy = geometry.TypedClone(geometry.GetDocument(), KNyxObject::eCloneCopy);
     if (!copy)
         return nullptr;
@@ -647,7 +636,6 @@ void ConvertNodes(KNyxNode& top, KNyxNode::EPivotSet target, double frameRate, b
     if (period <= 0)
         return;
     for (KNyxNodeWalk walk(top); KNyxNode* node = walk.Next();) {
-        KMemoryReserve::Checkpoint();
         convert(*node, target, period, reduceKeys);
     }
 }
@@ -668,6 +656,7 @@ void KNyxNode::ResetPivotSetAndConvertAnimation(double frameRate, bool reduceKey
 {
     if (GetPeriod(frameRate) <= 0)
         return;
+    const KEndingGuard guard;
     if (!keepCenters)
         SetRotationPivotAsCenterRecursive({0, 0, 0, 0});
     ResetPivotSet(eDestinationSet);

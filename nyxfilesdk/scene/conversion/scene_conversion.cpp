@@ -495,6 +495,7 @@ void KNyxAxisSystem::ConvertScene(KNyxScene* scene, KNyxNode* nyxRoot) const
 
 void KNyxAxisSystem::ConvertChildren(KNyxNode* node, const KNyxAxisSystem& source) const
 {
+    const KEndingGuard guard;
     KNyxSceneConversion conversion(source, *this);
     if (node && conversion) {
         conversion.ConvertPlaces(*node);

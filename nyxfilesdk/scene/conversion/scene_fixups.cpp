@@ -1,11 +1,9 @@
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/conversion/geometry_converter.h"
-#include "nyxfilesdk/geometry/layers/node_meanings.h"
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
-#include "nyxfilesdk/scene/conversion/material_copy.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -14,16 +12,11 @@
 #include "nyxfilesdk/scene/shading/texture_channels.h"
 
 #include <algorithm>
-#include <deque>
-#include <functional>
-#include <set>
-#include <span>
 #include <unordered_map>
 #include <unordered_set>
 
 // What scenes need after they are read and before they are written. Most of it is about the materials of
-// geometries, which stand on layers in scenes and on nodes in files (scene.h tells of both forms). A file has
-// one set of indices for all nodes that share a geometry, so their materials must come in one order.
+// geometries, which stand on layers or on nodes (scene.h tells of both forms).
 
 namespace nyxsdk_cm_infra
 {
@@ -130,240 +123,26 @@ void ConnectMissing(KNyxNode& node, const KObjects<T>& objects)
     }
 }
 
-/// Changes indices that from now on count among the present materials of each node. Those that lead to none
-/// are -1. Only an element with one for all polygons names the next one that comes: -1 means any there.
-template <class Function>
-void SetNodeIndices(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes, Function change)
+/// The element shows the materials of the nodes. Indices that lead to none are -1. Only an element with one
+/// for all polygons names the next one that comes: -1 means any there.
+void DropLostIndices(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
 {
-    ShowPresentMaterials(element); // the node may have got more
     int count = 0;
     for (const KNyxNode* node : nodes)
         count = std::max(count, node->GetMaterialCount());
     const int none = element.GetMappingMode() == KNyxLayerElement::eAllSame ? count : -1;
-    ChangeIndices(element, [&](int former) {
-        const int index = change(former);
-        return index >= 0 && index < count ? index : former < 0 ? -1 : none;
-    });
-}
-
-/// The element shows the materials of the first node. Its indices count among those of each node.
-void ShowNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
-{
-    SetNodeIndices(element, nodes, std::identity());
+    ChangeIndices(element, [=](int index) { return index < 0 ? -1 : index < count ? index : none; });
 }
 
 /// Only nodes without any material get those of the first one.
 void KeepNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
 {
-    ShowNodeMaterials(element, nodes);
     const KObjects<KNyxSurfaceMaterial> materials = GetValues(element);
     for (KNyxNode* node : nodes) {
         if (node->GetMaterialCount() == 0)
             ConnectMissing(*node, materials);
     }
-}
-
-/// As many of the node's unused materials as there is room for. To fill all of it, the node gets others' too,
-/// but none of another scene, which its file would lack.
-KObjects<KNyxSurfaceMaterial> PickUnused(const KNyxNode& node, KObjects<KNyxSurfaceMaterial> own,
-                                         const KObjects<KNyxSurfaceMaterial>& all, size_t room)
-{
-    for (auto material = all.begin(); own.size() < room && material != all.end(); ++material) {
-        if (!node.IsConnectedSrcObject(*material) && (*material)->GetDocument() == node.GetDocument())
-            own.push_back(*material);
-    }
-    own.resize(std::min(own.size(), room));
-    return own;
-}
-
-/// The materials of nodes that share geometries. An index of any element stands for one of each node with the
-/// geometry.
-struct KNodeMaterials
-{
-    KNodeMaterials(const KObjects<KNyxLayerElementMaterial>& elements, const KObjects<KNyxNode>& nodes)
-        : shown(nodes.size()), hasPlaces(nodes.size()), meanings(nodes.size())
-    {
-        for (const KNyxNode* node : nodes)
-            all.push_back(GetConnected<KNyxSurfaceMaterial>(*node));
-        const KPlaces<KNyxNode> placesOfNodes(nodes);
-        for (KNyxLayerElementMaterial* element : elements) {
-            std::map<size_t, KObjects<KNyxSurfaceMaterial>> ofElement;
-            for (const KNyxNode* node : GetNodes(*element->GetOwner())) {
-                const auto i = size_t(placesOfNodes.at(node));
-                ofElement[i] = GetShownMaterials(element, *node);
-                hasPlaces[i] = hasPlaces[i] || !ofElement[i].empty();
-                if (element->WasGivenMaterials())
-                    AddMissing(all[i], ofElement[i]);
-            }
-            auto& ofIndices = places.emplace_back(element, std::unordered_map<int, size_t>()).second;
-            const KNyxLockedArray<const int> indices(element->GetIndexArray());
-            for (int index : std::set<int>(indices.begin(), indices.end())) {
-                KMeanings<KNyxSurfaceMaterial*>::KMeaning meaning;
-                for (const auto& [node, own] : ofElement) {
-                    meaning.push_back({node, GetAt(own, index)});
-                    shown[node].insert(meaning.back().second);
-                }
-                ofIndices[index] = meanings.Add(meaning);
-            }
-        }
-        for (size_t i = 0; i < nodes.size(); ++i)
-            std::erase_if(unused.emplace_back(all[i]),
-                          [&](auto* material) { return shown[i].contains(material); });
-    }
-    static void AddMissing(KObjects<KNyxSurfaceMaterial>& materials,
-                           const KObjects<KNyxSurfaceMaterial>& more)
-    {
-        for (KNyxSurfaceMaterial* material : more) {
-            if (material && std::ranges::find(materials, material) == materials.end())
-                materials.push_back(material);
-        }
-    }
-    static bool IsNone(const std::pair<size_t, KNyxSurfaceMaterial*>& ofNode) { return !ofNode.second; }
-    /// From now on they count among the present materials of each node.
-    void SetIndices(const std::vector<int>& newPlaces, const KObjects<KNyxNode>& nodes) const
-    {
-        for (const auto& [element, ofIndices] : places)
-            SetNodeIndices(*element, nodes, [&](int index) { return newPlaces[ofIndices.at(index)]; });
-    }
-
-    std::vector<KObjects<KNyxSurfaceMaterial>> unused, all; // by node
-    std::vector<std::unordered_set<const KNyxSurfaceMaterial*>> shown;
-    std::vector<bool> hasPlaces; // no for nodes that never had materials
-    KMeanings<KNyxSurfaceMaterial*> meanings;
-    // For each index its place among these
-    std::vector<std::pair<KNyxLayerElementMaterial*, std::unordered_map<int, size_t>>> places;
-};
-
-/// Lets the indices count among all materials of each node, if the same ones fit all nodes.
-bool CountAmongAll(const KNodeMaterials& known, const KObjects<KNyxNode>& nodes)
-{
-    std::vector<KPlaces<KNyxSurfaceMaterial>> ofNodes(known.all.begin(), known.all.end());
-    std::vector<int> places;
-    for (const auto& meaning : known.meanings.GetAll()) {
-        int place = -1;
-        for (const auto& [node, material] : meaning) {
-            const auto found = ofNodes[node].find(material);
-            place = std::max(place, found != ofNodes[node].end() ? found->second : -1);
-        }
-        if (std::ranges::any_of(meaning, [&](const auto& ofNode) {
-                return GetAt(known.all[ofNode.first], place) != ofNode.second;
-            }))
-            return false;
-        places.push_back(place);
-    }
-    for (size_t i = 0; i < nodes.size(); ++i)
-        OrderMaterials(*nodes[i], known.all[i]); // which may have been given to elements alone
-    known.SetIndices(places, nodes);
-    return true;
-}
-
-/// A node has each material once. But indices may need it at two places, where another node with the geometry
-/// has two: then a copy is at the second.
-void CopyRepeated(KObjects<KNyxSurfaceMaterial>& materials, const KNyxNode& node)
-{
-    std::unordered_set<const KNyxSurfaceMaterial*> known;
-    for (KNyxSurfaceMaterial*& material : materials) {
-        if (known.insert(material).second)
-            continue;
-        if (KNyxSurfaceMaterial* copy = CopyMaterial(*material, node.GetScene()))
-            material = copy;
-    }
-}
-
-/// Nodes that have lost all materials get a plain one. Those without any would get the materials of others.
-void AddPlainMaterials(const KNodeMaterials& known, const KObjects<KNyxNode>& nodes)
-{
-    if (std::ranges::all_of(known.all, &KObjects<KNyxSurfaceMaterial>::empty))
-        return;
-    for (size_t i = 0; i < nodes.size(); ++i) {
-        if (nodes[i]->GetMaterialCount() == 0 && known.hasPlaces[i])
-            OrderMaterials(*nodes[i], {KNyxSurfaceLambert::Create(nodes[i]->GetScene(), "Default")});
-    }
-}
-
-/// The order that the materials of a node get. Others come behind them.
-struct KNodeOrder
-{
-    void Put(size_t index, KNyxSurfaceMaterial* material)
-    {
-        for (size_t i = materials.size(); i < index; ++i)
-            free.push_back(i);
-        materials.resize(std::max(materials.size(), index));
-        materials.push_back(material);
-    }
-
-    KObjects<KNyxSurfaceMaterial> materials; // null where polygons have none
-    std::vector<size_t> free;                // for any others
-};
-
-/// Each node keeps its own materials, in such an order that one set of indices fits all.
-void OrderNodeMaterials(const KObjects<KNyxLayerElementMaterial>& elements, const KObjects<KNyxNode>& nodes)
-{
-    KNodeMaterials known(elements, nodes);
-    if (CountAmongAll(known, nodes))
-        return AddPlainMaterials(known, nodes);
-    KObjects<KNyxSurfaceMaterial> all; // each once, the unused ones first
-    std::unordered_set<const KNyxSurfaceMaterial*> listed;
-    for (const auto* lists : {&known.unused, &known.all}) {
-        for (const auto& list : *lists) {
-            std::ranges::copy_if(list, std::back_inserter(all),
-                                 [&](auto* material) { return listed.insert(material).second; });
-        }
-    }
-
-    // What nodes lack comes last, and what all of them lack is nothing.
-    const auto& meanings = known.meanings.GetAll();
-    const auto countNodesWithout = [&](size_t place) {
-        return std::ranges::count_if(meanings[place], KNodeMaterials::IsNone);
-    };
-    std::vector<size_t> order;
-    for (size_t i = 0; i < meanings.size(); ++i) {
-        if (!std::ranges::all_of(meanings[i], KNodeMaterials::IsNone))
-            order.push_back(i);
-    }
-    std::ranges::stable_sort(order, {}, countNodesWithout);
-    const auto firstLacked = std::ranges::find_if(order, countNodesWithout);
-
-    std::vector<KNodeOrder> ordered(nodes.size());
-    std::vector<int> places(meanings.size(), -1);
-    const auto put = [&](size_t place, size_t index) {
-        for (const auto& [node, material] : meanings[place])
-            index = std::max(index, ordered[node].materials.size());
-        for (const auto& [node, material] : meanings[place])
-            ordered[node].Put(index, material);
-        places[place] = int(index);
-    };
-    for (size_t place : std::span(order.begin(), firstLacked))
-        put(place, 0);
-    // In between is room for the unused materials of nodes that lack some: these have nothing there.
-    size_t begin = 0, room = 0;
-    for (const KNodeOrder& ofNode : ordered)
-        begin = std::max(begin, ofNode.materials.size());
-    for (size_t place : std::span(firstLacked, order.end())) {
-        for (const auto& [node, material] : meanings[place])
-            room = std::max(room, material ? 0 : known.unused[node].size());
-    }
-    for (size_t place : std::span(firstLacked, order.end()))
-        put(place, begin + room);
-
-    for (size_t i = 0; i < nodes.size(); ++i) {
-        auto& [materials, free] = ordered[i];
-        while (!materials.empty() && !materials.back())
-            materials.pop_back();
-        std::erase_if(free, [&](size_t place) { return place >= materials.size(); });
-        const auto between = PickUnused(*nodes[i], known.unused[i], all, free.size());
-        for (size_t j = 0; j < between.size(); ++j)
-            materials[free[j]] = between[j];
-        for (KNyxSurfaceMaterial*& material : materials)
-            material = material ? material : KNyxSurfaceLambert::Create(nodes[i]->GetScene(), "Default");
-        CopyRepeated(materials, *nodes[i]);
-        const auto placed = ptrdiff_t(std::min(free.size(), known.unused[i].size()));
-        materials.insert(materials.end(), known.unused[i].begin() + placed, known.unused[i].end());
-    }
-    for (size_t i = 0; i < nodes.size(); ++i)
-        OrderMaterials(*nodes[i], ordered[i].materials);
-    AddPlainMaterials(known, nodes);
-    known.SetIndices(places, nodes);
+    DropLostIndices(element, nodes);
 }
 
 /// A file has one set of indices for all nodes. So the element and all nodes take the order of the last node.
@@ -399,11 +178,11 @@ KNyxNode* PrepareFirstNode(const KObjects<KNyxNode>& nodes)
 /// Lets indices that count among the materials of the nodes lead into the element's direct array.
 void TakeOverMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
 {
-    element.GetDirectArray().GetCount(); // settles what has changed since somebody looked
     if (!PrepareFirstNode(nodes))
         return;
     element.SetReferenceMode(KNyxLayerElement::eIndexToDirect);
-    ShowNodeMaterials(element, nodes);
+    element.GetDirectArray().Clear(); // it takes those of the node
+    DropLostIndices(element, nodes);
 }
 
 /// The same for textures, of which an element only has those that it uses.
@@ -437,50 +216,17 @@ void FillUp(KNyxLayerElementTemplate<T*>& element, const KNyxNode& node)
 
 } // namespace
 
-/// Geometries with common nodes have their materials in common too.
-static void OrderBoundMaterials(KNyxGeometry& first)
-{
-    std::deque<KLoadedContent> contents;
-    KObjects<KNyxLayerElementMaterial> elements;
-    KObjects<KNyxNode> nodes;
-    std::unordered_set<const KNyxNode*> known;
-    for (KNyxLayerContainer* bound : FindBoundGeometries(first)) {
-        auto* geometry = KNyxCast<KNyxGeometry>(bound);
-        if (!geometry)
-            continue;
-        contents.emplace_back(*geometry);
-        ForEachMaterialElement(*geometry, [&](KNyxLayerElementMaterial& element) {
-            element.ConvertDirectToIndexToDirect();
-            if (element.GetReferenceMode() == KNyxLayerElement::eIndexToDirect)
-                elements.push_back(&element);
-        });
-        std::ranges::copy_if(GetNodes(*geometry), std::back_inserter(nodes),
-                             [&](const KNyxNode* node) { return known.insert(node).second; });
-    }
-    OrderNodeMaterials(elements, nodes);
-}
-
 void ConnectMaterials(KNyxGeometry& geometry)
 {
     const KLoadedContent content(geometry);
     const KObjects<KNyxNode> nodes = GetNodes(geometry);
-    KObjects<KNyxLayerElementMaterial> elements;
-    bool isInConnectionForm = true;
     ForEachMaterialElement(geometry, [&](KNyxLayerElementMaterial& element) {
         if (nodes.empty())
             return element.Destroy();
         element.ConvertDirectToIndexToDirect();
-        if (element.GetReferenceMode() != KNyxLayerElement::eIndexToDirect)
-            return;
-        elements.push_back(&element);
-        isInConnectionForm &= CountsAmongNodeMaterials(element);
+        if (element.GetReferenceMode() == KNyxLayerElement::eIndexToDirect)
+            (CountsAmongNodeMaterials(element) ? KeepNodeMaterials : ConnectOwnMaterials)(element, nodes);
     });
-    if (!isInConnectionForm &&
-        (std::ranges::none_of(elements, &KNyxLayerElementMaterial::WasGivenMaterials) ||
-         (nodes.size() > 1 && FindBoundGeometries(geometry).size() > 1)))
-        return OrderBoundMaterials(geometry);
-    for (KNyxLayerElementMaterial* element : elements)
-        (isInConnectionForm ? KeepNodeMaterials : ConnectOwnMaterials)(*element, nodes);
 }
 
 void KNyxScene::ConnectMaterials() { ForEachMember<KNyxGeometry>(nyxsdk_cm_infra::ConnectMaterials); }
@@ -503,6 +249,24 @@ void ConnectTextures(KNyxGeometry& geometry)
 }
 
 void KNyxScene::ConnectTextures() { ForEachMember<KNyxGeometry>(nyxsdk_cm_infra::ConnectTextures); }
+
+static void ForEachGeometryOfNodes(const KNyxDocument& document, void (*function)(KNyxGeometry&))
+{
+    for (int i = 0; auto* geometry = document.GetSrcObject<KNyxGeometry>(i); ++i) {
+        if (geometry->GetNode())
+            function(*geometry);
+    }
+}
+
+void ConnectMaterialsOfNodes(const KNyxDocument& document)
+{
+    ForEachGeometryOfNodes(document, ConnectMaterials);
+}
+
+void ConnectTexturesOfNodes(const KNyxDocument& document)
+{
+    ForEachGeometryOfNodes(document, ConnectTextures);
+}
 
 void KNyxScene::ReindexMaterialConnections()
 {

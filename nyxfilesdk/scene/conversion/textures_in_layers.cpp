@@ -380,7 +380,7 @@ KTexturesInLayers::KTexturesInLayers(KNyxScene& scene) : mChanges(std::make_uniq
     assigner.Convert(scene);
     for (const KNyxProperty& property : assigner.ListMovedChannels())
         mChanges->movedChannels.emplace(property.GetNyxObject(), property.GetPropertyHandle().GetId());
-    scene.ConnectTextures();
+    ConnectTexturesOfNodes(scene);
 }
 
 KTexturesInLayers::KTexturesInLayers(const KNyxNode& node) : mChanges(std::make_unique<KChanges>())

@@ -1,6 +1,7 @@
 #include "nyxfilesdk/scene/nodes/node.h"
 
 #include "nyxfilesdk/geometry/layers/layer_container.h"
+#include "nyxfilesdk/geometry/layers/material_indices.h"
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/objects/ending_guard.h"
@@ -157,6 +158,8 @@ KNyxNode* KNyxNodeWalk::Next()
         auto [next, depth] = mWaiting.back();
         mWaiting.pop_back();
         mDepth = depth;
+        if (KEndingGuard::HasEnded(next))
+            continue;
         if (next->GetDstObjectCount<KNyxNode>() <= 1 || mShared.insert(next).second)
             mLast = next;
     }
@@ -191,7 +194,6 @@ void KNyxNode::Destruct(bool recursive, bool dependents)
         link.mCharacter->GetSlot(ECharacterSlot(link.mType), link.mId, link.mSubId) = nullptr;
     while (mData && !mData->mPoses.empty())
         mData->mPoses.back()->RemoveNode(this);
-    PrepareNodeEnd(*this);
     KNyxTakeNodeContainer::Destruct(recursive, dependents);
 }
 
@@ -271,24 +273,16 @@ bool KNyxNode::ConnecNotify(const KNyxConnectEvent& event)
             mError.SetLastErrorID(eCyclicGraph);
             return false;
         }
-    } else if (event.GetType() == eConnecting) {
-        if (auto* geometry = KNyxCast<KNyxLayerContainer>(source))
-            PrepareNodeChange(*geometry, *this, true);
-        else if (KNyxCast<KNyxSurfaceMaterial>(source))
-            PrepareMaterialChange(*this);
-    } else if (event.GetType() == eDisconnecting) {
-        if (auto* geometry = KNyxCast<KNyxLayerContainer>(source);
-            geometry && !IsEnding(*geometry) && !IsEnding(*this))
-            PrepareNodeChange(*geometry, *this, false);
-        else if (source && !IsEnding(*source) && IsEnding(*this))
-            PrepareMaterialChange(*this);
-        if (const auto* attribute = KNyxCast<KNyxNodeAttribute>(source))
+    } else if (KNyxCast<KNyxSurfaceMaterial>(source)) {
+        // Also behind the end of a connection: a host may have drawn the node meanwhile.
+        if (event.GetType() != eConnected && !IsEnding(*this))
+            NoteMaterialChange(*this, event.GetType() != eConnecting);
+    } else if (event.GetType() == eConnecting || event.GetType() == eDisconnecting) {
+        const auto* attribute = KNyxCast<KNyxNodeAttribute>(source);
+        if (const auto* geometry = KNyxCast<KNyxLayerContainer>(source); geometry && !IsEnding(*source))
+            ForEachMaterialIndices(*geometry, &KMaterialIndices::Settle);
+        if (attribute && event.GetType() == eDisconnecting)
             PrepareLeave(*this, *attribute);
-        else if (auto* material = KNyxCast<KNyxSurfaceMaterial>(source); material && !IsEnding(*this))
-            KeepPlacesOf(*material, *this);
-    } else if (event.GetType() == eConnected) {
-        if (auto* material = KNyxCast<KNyxSurfaceMaterial>(source))
-            GivePlaceTo(*material, *this);
     }
     return KNyxTakeNodeContainer::ConnecNotify(event);
 }

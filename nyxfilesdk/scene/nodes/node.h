@@ -119,16 +119,20 @@ public:
     bool mNeedsInheritTypeFix = false;
 
     // ---- Hierarchy. A node is never connected below itself: AddChild and plain connections refuse it.
+    // Destroy(true) ends a node with all below it. Destroy() leaves its children in the scene, and in native
+    // files, without a parent.
 
     KNyxNode* GetParent() const;
-    /// Moves the child here from where it was, behind the other children.
+    /// Moves the child here from where it was, behind the other children. The child is not turned or scaled
+    /// for the axes and the unit of its new scene: ConvertScene does that before.
     bool AddChild(KNyxNode* child);
     KNyxNode* RemoveChild(KNyxNode* child);
     /// With recursive, all nodes below this one.
     int GetChildCount(bool recursive = false) const;
     /// Null when the index is out of range.
     KNyxNode* GetChild(int index) const;
-    /// The first one of that name, each node before its children. Case counts.
+    /// The first one of that name, each node before its children. Case counts. Goes through all nodes: who
+    /// looks for many makes a map first.
     KNyxNode* FindChild(const char* name, bool recursive = true, bool initialName = false) const;
 
     // Names of children that a reader has yet to find.
@@ -190,7 +194,7 @@ public:
     KNyxSurfaceMaterial* GetMaterial(int index) const;
     /// -1 when none has the name.
     int GetMaterialIndex(const char* name) const;
-    void RemoveAllMaterials();
+    void RemoveAllMaterials(); // begins a new list: the indices of polygons stay as they are
 
     // ---- Targets: the node's x axis points at the first one, its y axis is turned towards the second one.
     // Null takes the target away.
@@ -289,7 +293,7 @@ public:
     void SetRotationActiveProperty(bool active) { RotationActive.Set(active); }
     /// Carries the properties over into the source set and the limits. Readers call it for each node. What
     /// the setters above have changed may end with it, unless UpdatePropertiesFromPivotsAndLimits came
-    /// before.
+    /// before. Instances do the same, but for those whose pivots were set by the setters.
     void UpdatePivotsAndLimitsFromProperties();
     void UpdatePropertiesFromPivotsAndLimits();
     /// Moves the rotation pivots of all nodes below into the nodes' centres. Each node begins with the offset
@@ -311,7 +315,7 @@ public:
     // ---- Where the node is, by its takes: the default take has the values of the properties, the current
     // one those of its curves at a time. The results belong to the node; each is valid until the next call on
     // it. Stacks are not evaluated: a scene from a file of version 7 has no takes and stands still here,
-    // until its stacks are baked (examples/motion.cpp).
+    // until KNyxDocument::CreateTake makes takes of its stacks.
 
     KNyxVector4& GetLocalTFromDefaultTake(bool applyLimits = false);
     KNyxVector4& GetLocalRFromDefaultTake(bool applyLimits = false);

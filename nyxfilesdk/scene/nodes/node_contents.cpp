@@ -1,3 +1,4 @@
+#include "nyxfilesdk/geometry/layers/material_indices.h"
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/geometry/meshes/subdiv.h"
@@ -26,7 +27,6 @@ int KNyxNode::GetNodeAttributeCount() const { return GetSrcObjectCount<KNyxNodeA
 
 KNyxNodeAttribute* KNyxNode::GetNodeAttributeByIndex(int index) const
 {
-    NoteEnteredNode(*this);
     return GetSrcObject<KNyxNodeAttribute>(index);
 }
 
@@ -150,19 +150,34 @@ int KNyxNode::AddMaterial(KNyxSurfaceMaterial* material)
 {
     if (!material || IsConnectedSrcObject(material))
         return -1;
-    ConnectSrcObject(material);
-    NoteAddedTo(*this);
-    return GetMaterialCount() - 1;
+    {
+        const KMaterialChange change(*this, KMaterialChange::eAdding);
+        ConnectSrcObject(material);
+    }
+    int index = GetMaterialCount() - 1;
+    while (index >= 0 && GetMaterial(index) != material)
+        --index;
+    return index;
 }
 
-bool KNyxNode::RemoveMaterial(KNyxSurfaceMaterial* material) { return DisconnectSrcObject(material); }
+bool KNyxNode::RemoveMaterial(KNyxSurfaceMaterial* material)
+{
+    const KMaterialChange change(*this, KMaterialChange::eRemoving);
+    return DisconnectSrcObject(material);
+}
+
+void KNyxNode::RemoveAllMaterials()
+{
+    ForEachMaterialIndices(*this, &KMaterialIndices::Settle);
+    DisconnectAllSrcObject(KNyxSurfaceMaterial::ClassId);
+    ForEachMaterialIndices(*this, &KMaterialIndices::ForgetOrder);
+}
+
 int KNyxNode::GetMaterialCount() const { return GetSrcObjectCount<KNyxSurfaceMaterial>(); }
 KNyxSurfaceMaterial* KNyxNode::GetMaterial(int index) const
 {
-    NoteAskedNode(*this, index);
     return GetSrcObject<KNyxSurfaceMaterial>(index);
 }
-void KNyxNode::RemoveAllMaterials() { DisconnectAllSrcObject(KNyxSurfaceMaterial::ClassId); }
 
 int KNyxNode::GetMaterialIndex(const char* name) const
 {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "nyxfilesdk/objects/ending_guard.h"
+
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -13,6 +15,8 @@ class KNyxNode;
 ///
 ///     for (KNyxNodeWalk walk(root); KNyxNode* node = walk.Next();)
 ///         node->SetVisibility(true);
+///
+/// Whoever is told of such a change may destroy any of them.
 class KNyxNodeWalk
 {
 public:
@@ -26,6 +30,7 @@ public:
     int GetDepth() const { return mDepth; }
 
 private:
+    const KEndingGuard mGuard;
     std::vector<std::pair<KNyxNode*, int>> mWaiting; // with their depths, the next one last
     KNyxNode* mLast = nullptr;
     int mDepth = 0;

@@ -3,8 +3,6 @@
 #include "nyxfilesdk/scene/nodes/node_data.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 
-#include <optional>
-
 // The pivot sets and limits of nodes, and what carries them over from properties and back.
 
 namespace nyxsdk_cm_infra
@@ -167,129 +165,12 @@ void SetLimitsFromProperties(KNyxNode& node)
     }
 }
 
-/// What a node holds for its properties of pivots and limits.
-struct KHeldValues
-{
-    struct KLimit
-    {
-        bool active, isMinOn[3], isMaxOn[3];
-        KNyxVector4 min, max;
-    };
-
-    explicit KHeldValues(const KNyxNode& node)
-        : pivots(KNyxNodeData::Of(node).GetPivots(KNyxNode::eSourceSet))
-    {
-        const KNyxNodeLimits& all = KNyxNodeData::GetTransform(node).mLimits;
-        for (size_t i = 0; i < std::size(kLimits); ++i) {
-            const KLimitRow& row = kLimits[i];
-            const KNyxLimits& stored = all.*row.limits;
-            KLimit& limit = limits[i];
-            limit.active = (all.*row.getActive)();
-            stored.GetLimitMinActive(limit.isMinOn[0], limit.isMinOn[1], limit.isMinOn[2]);
-            stored.GetLimitMaxActive(limit.isMaxOn[0], limit.isMaxOn[1], limit.isMaxOn[2]);
-            limit.min = stored.GetLimitMin();
-            limit.max = stored.GetLimitMax();
-        }
-    }
-
-    void Store(KNyxNode& node) const
-    {
-        EditPivots(node, KNyxNode::eSourceSet) = pivots;
-        KNyxNodeData::Edit(node).mPivots[KNyxNode::eDestinationSet] = nullptr;
-        node.PivotSetToQZTransform(KNyxNode::eSourceSet);
-        KNyxNodeLimits& all = node.GetLimits();
-        for (size_t i = 0; i < std::size(kLimits); ++i) {
-            const KLimitRow& row = kLimits[i];
-            KNyxLimits& stored = all.*row.limits;
-            const KLimit& limit = limits[i];
-            (all.*row.setActive)(limit.active);
-            stored.SetLimitMinActive(limit.isMinOn[0], limit.isMinOn[1], limit.isMinOn[2]);
-            stored.SetLimitMaxActive(limit.isMaxOn[0], limit.isMaxOn[1], limit.isMaxOn[2]);
-            stored.SetLimitMin(limit.min);
-            stored.SetLimitMax(limit.max);
-        }
-    }
-
-    /// Calls visit with each property of the node and a function that finds its value in such a record.
-    template <class Visit>
-    static void ForEach(const KNyxNode& node, Visit visit)
-    {
-        for (int i = 0; i < kPivotCount; ++i)
-            visit(
-                node.*kPivots[i].property, [i](auto& held) -> auto& { return held.pivots.mVectors[i]; });
-        visit(
-            node.RotationOrder, [](auto& held) -> auto& { return held.pivots.mRotationOrder; });
-        visit(
-            node.RotationSpaceForLimitOnly,
-            [](auto& held) -> auto& { return held.pivots.mRotationSpaceForLimitOnly; });
-        visit(
-            node.QuaternionInterpolate, [](auto& held) -> auto& { return held.pivots.mUseQuaternion; });
-        for (size_t i = 0; i < std::size(kLimits); ++i) {
-            const KLimitRow& row = kLimits[i];
-            visit(
-                node.*row.active, [i](auto& held) -> auto& { return held.limits[i].active; });
-            for (int axis = 0; axis < 3; ++axis) {
-                visit(
-                    node.*row.minSwitches[axis], [=](auto& held) -> auto& {
-                        return held.limits[i].isMinOn[axis];
-                    });
-                visit(
-                    node.*row.maxSwitches[axis], [=](auto& held) -> auto& {
-                        return held.limits[i].isMaxOn[axis];
-                    });
-            }
-            visit(
-                node.*row.min, [i](auto& held) -> auto& { return held.limits[i].min; });
-            visit(
-                node.*row.max, [i](auto& held) -> auto& { return held.limits[i].max; });
-        }
-    }
-
-    KNyxNodePivot pivots;
-    KLimit limits[std::size(kLimits)];
-};
-
 /// Called when the angles of the source set are read in another way than before.
 void PassRotationSettingsToTakes(KNyxNode& node)
 {
     for (int i = 0; !node.HasOnlyNewTake() && i < node.GetTakeNodeCount(); ++i) {
         if (KFCurveNode* channel = node.GetTakeNode(i)->FindChannel(node.LclRotation))
             PassRotationSettings(node.LclRotation, *channel);
-    }
-}
-
-/// Has the instances of a node, and theirs, follow it in what they inherit, as far as they stood as it did.
-void ServeInstances(const KNyxNode& original, const KHeldValues& before)
-{
-    struct KChange
-    {
-        const KNyxNode* node;
-        KHeldValues before, after;
-    };
-    std::vector<KChange> changes{{&original, before, KHeldValues(original)}};
-    while (!changes.empty()) {
-        const KChange change = std::move(changes.back());
-        changes.pop_back();
-        for (int i = 0; i < change.node->GetReferencedByCount(); ++i) {
-            auto* instance = KNyxCast<KNyxNode>(change.node->GetReferencedBy(i));
-            if (!instance)
-                continue;
-            const KHeldValues held(*instance);
-            KHeldValues followed = held;
-            bool isChanged = false;
-            KHeldValues::ForEach(*instance, [&](const KNyxProperty& property, auto find) {
-                if (property.GetValueInheritType() != eInherit || find(held) != find(change.before) ||
-                    find(held) == find(change.after))
-                    return;
-                find(followed) = find(change.after);
-                isChanged = true;
-            });
-            if (!isChanged)
-                continue;
-            followed.Store(*instance);
-            PassRotationSettingsToTakes(*instance);
-            changes.push_back({instance, held, followed});
-        }
     }
 }
 
@@ -483,28 +364,36 @@ void KNyxNode::SetTransformationInheritType(ETransformInheritType type)
 
 void KNyxNode::UpdatePivotsAndLimitsFromProperties()
 {
-    std::optional<KHeldValues> before;
-    if (GetReferencedByCount() > 0)
-        before.emplace(*this);
-    // Where no pivot is set in the properties, one that came from there goes. One of the setters stays.
-    const auto& pivots = KNyxNodeData::Of(*this).mPivots[eSourceSet];
-    if ((pivots && !pivots->mIsSetApart) || !HasDefaultPivots(*this)) {
-        for (int i = 0; i < kPivotCount; ++i)
-            SetPivot(eSourceSet, EPivot(i), (this->*kPivots[i].property).Get());
-        SetRotationOrder(eSourceSet, RotationOrder.Get());
-        SetUseRotationSpaceForLimitOnly(eSourceSet, RotationSpaceForLimitOnly.Get());
-        SetUseQuaternionForInterpolation(eSourceSet, QuaternionInterpolate.Get());
-        KNyxNodeData::Edit(*this).mPivots[eDestinationSet] = nullptr;
-        NoteAgreement(*this);
-    }
+    std::vector<KNyxNode*> nodes = {this};
+    while (!nodes.empty()) {
+        KNyxNode& node = *nodes.back();
+        nodes.pop_back();
+        // Where no pivot is set in the properties, one that came from there goes. One of the setters stays.
+        const auto& pivots = KNyxNodeData::Of(node).mPivots[eSourceSet];
+        if ((pivots && !pivots->mIsSetApart) || !HasDefaultPivots(node)) {
+            for (int i = 0; i < kPivotCount; ++i)
+                node.SetPivot(eSourceSet, EPivot(i), (node.*kPivots[i].property).Get());
+            node.SetRotationOrder(eSourceSet, node.RotationOrder.Get());
+            node.SetUseRotationSpaceForLimitOnly(eSourceSet, node.RotationSpaceForLimitOnly.Get());
+            node.SetUseQuaternionForInterpolation(eSourceSet, node.QuaternionInterpolate.Get());
+            KNyxNodeData::Edit(node).mPivots[eDestinationSet] = nullptr;
+            NoteAgreement(node);
+        }
 
-    if (!KNyxNodeData::Of(*this).mTransform && HasDefaultLimits(*this))
-        mHasReadLimits = true;
-    else
-        SetLimitsFromProperties(*this);
-    PassRotationSettingsToTakes(*this);
-    if (before)
-        ServeInstances(*this, *before);
+        if (!KNyxNodeData::Of(node).mTransform && HasDefaultLimits(node))
+            node.mHasReadLimits = true;
+        else
+            SetLimitsFromProperties(node);
+        PassRotationSettingsToTakes(node);
+
+        for (int i = 0, count = node.GetReferencedByCount(); i < count; ++i) {
+            auto* instance = KNyxCast<KNyxNode>(node.GetReferencedBy(i));
+            const KNyxNodePivot* own =
+                instance ? KNyxNodeData::Of(*instance).mPivots[eSourceSet].get() : nullptr;
+            if (instance && !(own && own->mIsSetApart))
+                nodes.push_back(instance);
+        }
+    }
 }
 
 void KNyxNode::UpdatePropertiesFromPivotsAndLimits()

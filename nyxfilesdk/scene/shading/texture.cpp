@@ -8,8 +8,6 @@
 #include "nyxfilesdk/utilities/images/video.h"
 
 #include <algorithm>
-#include <utility>
-#include <vector>
 
 namespace nyxsdk_cm_infra
 {
@@ -74,7 +72,7 @@ void KNyxTexture::Construct(const KNyxObject* from)
 {
     KNyxShadingNode::Construct(from);
     if (const auto* texture = KNyxCast<KNyxTexture>(from))
-        CopyFields(*texture);
+        CopySettings(*texture);
 }
 
 void KNyxTexture::Destruct(bool recursive, bool dependents)
@@ -92,20 +90,19 @@ void KNyxTexture::Reset()
 KNyxTexture& KNyxTexture::operator=(const KNyxTexture& other)
 {
     if (this != &other) {
+        // The names come first: with the properties they are made to lead to the same files from here.
+        if (!SetFileName(other.GetFileName()))
+            mFileName = {};
+        mRelativeFileName = other.GetRelativeURI();
         CopyPropertiesFrom(other);
         KNyxShadingNode::operator=(other);
-        SetFileName(other.GetFileName()); // a copy may bring back the name of the original
-        CopyFields(other);
-        TellInstances();
+        CopySettings(other);
     }
     return *this;
 }
 
-void KNyxTexture::CopyFields(const KNyxTexture& other)
+void KNyxTexture::CopySettings(const KNyxTexture& other)
 {
-    mHasOwnFileName |= GetFileName() != other.GetFileName();
-    mFileName = other.mFileName;
-    mRelativeFileName = other.mRelativeFileName;
     mMediaName = other.mMediaName;
     mSettings = other.mSettings;
 }
@@ -113,10 +110,8 @@ void KNyxTexture::CopyFields(const KNyxTexture& other)
 KNyxObject* KNyxTexture::Clone(KNyxObject* container, ECloneType type) const
 {
     KNyxObject* clone = CloneObject(*this, container, type);
-    if (auto* instance = type == eCloneInstance ? KNyxCast<KNyxTexture>(clone) : nullptr) {
-        instance->mHasOwnFileName = false;
+    if (auto* instance = type == eCloneInstance ? KNyxCast<KNyxTexture>(clone) : nullptr)
         instance->CopyTakesFrom(*this);
-    }
     return clone;
 }
 
@@ -127,75 +122,42 @@ bool KNyxTexture::operator==(const KNyxTexture& other) const
            Rotation.CompareValue(other.Rotation) && GetScaleU() == other.GetScaleU() &&
            GetScaleV() == other.GetScaleV() && TextureAlpha.CompareValue(other.TextureAlpha) &&
            UseMaterial.CompareValue(other.UseMaterial) && TextureTypeUse.CompareValue(other.TextureTypeUse) &&
-           UVSwap.CompareValue(other.UVSwap) && mFileName == other.mFileName &&
+           UVSwap.CompareValue(other.UVSwap) && GetURI() == other.GetURI() &&
            mMediaName == other.mMediaName && mSettings == other.mSettings;
 }
 
-bool KNyxTexture::StoreName(nyxURI& uri, const char* name)
-{
-    if (KString::ViewOf(name).empty())
-        return false;
-    uri = name;
-    TellInstances();
-    return true;
-}
-
-void KNyxTexture::TellInstances()
-{
-    std::vector<KNyxTexture*> originals{this};
-    while (!originals.empty()) {
-        const KNyxTexture& original = *originals.back();
-        originals.pop_back();
-        for (int i = 0; i < original.GetReferencedByCount(); ++i) {
-            auto* instance = KNyxCast<KNyxTexture>(original.GetReferencedBy(i));
-            if (instance && instance->TakeNamesOfOriginal())
-                originals.push_back(instance);
-        }
-    }
-}
-
-bool KNyxTexture::HasOwnPicture() const
+bool KNyxTexture::HasNameOfItsOwn() const
 {
     const auto* video = GetSrcObject<KNyxVideo>();
-    return !IsAReferenceTo() || mHasOwnFileName ||
-           (video && KNyxXRefManager::GetHolder(video->Path) == video);
+    return mHasOwnFileName || (video && KNyxXRefManager::GetHolder(video->Path) == video);
 }
 
-/// As it is called from here: a relative name counts from the place of the original.
-KString KNyxTexture::GetNameOfOriginal() const
-{
-    const auto* original = KNyxCast<KNyxTexture>(GetReferenceTo());
-    const KString name = original ? original->GetFileName() : KString();
-    const KNyxDocument* home = original ? original->GetDocument() : nullptr;
-    KString path;
-    const bool isElsewhere = GetIsRelativePath(name) && home != GetDocument() &&
-                             GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(name, home, path);
-    return isElsewhere ? path : name;
-}
+bool KNyxTexture::HasOwnPicture() const { return !IsAReferenceTo() || HasNameOfItsOwn(); }
 
-bool KNyxTexture::TakeNamesOfOriginal()
+nyxURI KNyxTexture::GetShownName(nyxURI KNyxTexture::*name, const KNyxTexture& user) const
 {
-    const auto* original = KNyxCast<KNyxTexture>(GetReferenceTo());
-    if (!original || HasOwnPicture())
-        return false;
-    if (const KString name = GetNameOfOriginal(); !name.IsEmpty())
-        mFileName = name;
-    if (!original->GetRelativeFileName().IsEmpty())
-        mRelativeFileName = original->mRelativeFileName;
-    return true;
-}
-
-void KNyxTexture::FollowOriginal()
-{
-    if (TakeNamesOfOriginal())
-        TellInstances();
+    const KNyxTexture* shown = this;
+    while (const auto* original = KNyxCast<KNyxTexture>(shown->GetReferenceTo())) {
+        if (shown->HasNameOfItsOwn() && shown->mFileName.GetNumberOfURIs() > 0)
+            break;
+        shown = original;
+    }
+    const nyxURI& uri = shown->*name;
+    const KNyxDocument* home = shown == &user ? nullptr : shown->GetDocument();
+    return !home || home == user.GetDocument()
+               ? uri
+               : nyxURI(GetNyxSdkManager()->GetXRefManager().GetFullUrl(uri.ConvertToFileName(), home));
 }
 
 void KNyxTexture::LeavePictureToInstances() const
 {
     for (int i = 0; i < GetReferencedByCount(); ++i) {
-        if (auto* instance = KNyxCast<KNyxTexture>(GetReferencedBy(i)))
-            instance->mHasOwnFileName |= !instance->HasOwnPicture();
+        auto* instance = KNyxCast<KNyxTexture>(GetReferencedBy(i));
+        if (!instance || instance->HasNameOfItsOwn())
+            continue;
+        instance->mFileName = GetShownName(&KNyxTexture::mFileName, *instance);
+        instance->mRelativeFileName = GetShownName(&KNyxTexture::mRelativeFileName, *instance);
+        instance->mHasOwnFileName = true;
     }
 }
 
@@ -249,20 +211,40 @@ KNyxTexture::ETextureUse KNyxTexture::GetTextureUse() const
 
 bool KNyxTexture::SetFileName(const char* name)
 {
-    const KString former = GetFileName();
-    const bool isStored = StoreName(mFileName, name);
-    // An undo may bring back that of the original.
-    const bool isNew = std::exchange(mHasOwnFileName, false) || GetFileName() != former;
-    mHasOwnFileName = isNew && (HasOwnPicture() || GetFileName() != GetNameOfOriginal());
-    return isStored;
+    if (KString::ViewOf(name).empty())
+        return false;
+    const nyxURI uri(name);
+    const auto* original = KNyxCast<KNyxTexture>(GetReferenceTo());
+    if (!original) {
+        mHasOwnFileName |= uri.ConvertToFileName() != mFileName.ConvertToFileName();
+    } else {
+        const nyxURI inherited = original->GetShownName(&KNyxTexture::mFileName, *this);
+        mHasOwnFileName = uri.ConvertToFileName() != inherited.ConvertToFileName();
+        // An undo may bring back the name of the original. Then a video with another one is in the way.
+        for (int i = mHasOwnFileName ? 0 : GetSrcObjectCount<KNyxVideo>(); i-- > 0;) {
+            auto* video = GetSrcObject<KNyxVideo>(i);
+            if (KNyxXRefManager::GetHolder(video->Path) == video)
+                DisconnectSrcObject(video);
+        }
+    }
+    mFileName = uri;
+    return true;
 }
 
-bool KNyxTexture::SetRelativeFileName(const char* name) { return StoreName(mRelativeFileName, name); }
+bool KNyxTexture::SetRelativeFileName(const char* name)
+{
+    if (KString::ViewOf(name).empty())
+        return false;
+    mRelativeFileName = name;
+    return true;
+}
 
 void KNyxTexture::FollowVideo(const char* fileName)
 {
-    if (StoreName(mFileName, fileName))
-        mHasOwnFileName = false;
+    if (KString::ViewOf(fileName).empty())
+        return;
+    mFileName = fileName;
+    mHasOwnFileName = false;
 }
 
 } // namespace nyxsdk_cm_infra

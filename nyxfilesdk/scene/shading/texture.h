@@ -52,25 +52,27 @@ public:
 
     // ---- Files. Without a name the first two change nothing and return false. A relative one counts from
     // the folder of the document's file, in a document that has none yet from the working folder.
+    //
+    // An instance without a picture of its own answers with that of its original, and with the full path
+    // where a relative name counts from another document. For that it may look at the disk: a viewer asks
+    // once, and not for each frame.
 
+    /// An instance has its own picture from now on, unless the original answers with the very same name.
     bool SetFileName(const char* name);
     /// The name comes from the texture's video, which so goes on to decide.
     void FollowVideo(const char* fileName);
     /// Whether it was given another name since.
     bool HasOwnFileName() const { return mHasOwnFileName; }
-    /// An instance shows the picture of its original, until it or its video is given another one.
+    /// False for an instance that was given no name, nor its video.
     bool HasOwnPicture() const;
-    /// Takes over the names of the original, if that decides. Each change there does it.
-    void FollowOriginal();
-    /// This one ends, and its instances decide from now on. Their videos don't know a name that it was given
-    /// since.
+    /// Before this one ends: the instances that ask it get its names.
     void LeavePictureToInstances() const;
     /// Relative names have "\" between their parts.
-    KString GetFileName() const { return mFileName.ConvertToFileName(); }
-    const nyxURI& GetURI() const { return mFileName; }
+    KString GetFileName() const { return GetURI().ConvertToFileName(); }
+    nyxURI GetURI() const { return GetShownName(&KNyxTexture::mFileName, *this); }
     bool SetRelativeFileName(const char* name);
-    KString GetRelativeFileName() const { return mRelativeFileName.ConvertToFileName(); }
-    const nyxURI& GetRelativeURI() const { return mRelativeFileName; }
+    KString GetRelativeFileName() const { return GetRelativeURI().ConvertToFileName(); }
+    nyxURI GetRelativeURI() const { return GetShownName(&KNyxTexture::mRelativeFileName, *this); }
     void SetMediaName(const char* name) { mMediaName = name; }
     KString GetMediaName() const { return mMediaName.ConvertToFileName(); }
     const nyxURI& GetMediaURI() const { return mMediaName; }
@@ -166,12 +168,10 @@ private:
         KNyxVector2 uvTranslation;
     };
 
-    bool StoreName(nyxURI& uri, const char* name);
-    void TellInstances();
-    /// False for one that has its own picture.
-    bool TakeNamesOfOriginal();
-    KString GetNameOfOriginal() const;
-    void CopyFields(const KNyxTexture& other);
+    /// One of the two names, as it counts from the document of the user.
+    nyxURI GetShownName(nyxURI KNyxTexture::*name, const KNyxTexture& user) const;
+    bool HasNameOfItsOwn() const;
+    void CopySettings(const KNyxTexture& other);
 
     nyxURI mFileName;
     bool mHasOwnFileName = false;

@@ -3,7 +3,6 @@
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/xref_manager.h"
-#include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/missing_original.h"
@@ -102,15 +101,9 @@ void ConnectLightVideo(KNyxObject& user, const KNyxLight& light, const KNyxDocum
         !file.IsEmpty() && !GetIsRelativePath(fileName))
         relativeFileName = GetRelativeFilePath(file, fileName);
     const KString name = ExtractFileName(fileName, true);
-    const KNyxXRefManager& xrefs = document.GetNyxSdkManager()->GetXRefManager();
     if (auto* video = user.GetSrcObject<KNyxVideo>()) {
         const KString former = video->GetFileName();
-        KString path;
-        const bool isCopy = GetIsRelativePath(former) && name == ExtractFileName(former, true) &&
-                            xrefs.GetResolvedUrl(former, &document, path) &&
-                            !GetNameInMediaFolder(path).IsEmpty();
-        const bool isRight =
-            isCopy || (former == fileName && KNyxXRefManager::GetHolder(video->Path) == video);
+        const bool isRight = former == fileName && KNyxXRefManager::GetHolder(video->Path) == video;
         if (!isRight && !ServesOnly(*video, user)) {
             LeaveVideo(user, *video, fileName, relativeFileName);
         } else if (!isRight) {
@@ -142,8 +135,8 @@ void ConnectTextureVideo(KNyxTexture& texture)
     while (original && !original->HasOwnPicture())
         original = KNyxCast<KNyxTexture>(original->GetReferenceTo());
     if (original != &texture) {
-        if (!original || InheritsFromMissing(texture))
-            return;                     // nobody can tell what its video shows there
+        if (!original || FindMissingOriginal(*original))
+            return;                     // its video is that of the file
         ConnectTextureVideo(*original); // the video of the instance follows
         const auto* shown = original->GetSrcObject<KNyxVideo>();
         const bool hasVideo =

@@ -134,12 +134,10 @@ bool KNyxVideo::SetRelativeFileName(const char* name)
 /// original, and not from theirs.
 static KString GetNameForUsers(const KNyxVideo& video)
 {
-    const KString name = video.GetFileName();
-    KString path;
-    const bool isElsewhere = GetIsRelativePath(name) &&
-                             KNyxXRefManager::GetHome(video.Path) != video.GetDocument() &&
-                             video.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(video.Path, 0, path);
-    return isElsewhere ? path : name;
+    const KNyxDocument* home = KNyxXRefManager::GetHome(video.Path);
+    return home == video.GetDocument()
+               ? video.GetFileName()
+               : video.GetNyxSdkManager()->GetXRefManager().GetFullUrl(video.GetFileName(), home);
 }
 
 KNyxVideo& KNyxVideo::operator=(const KNyxVideo& other)
@@ -148,8 +146,8 @@ KNyxVideo& KNyxVideo::operator=(const KNyxVideo& other)
         return *this;
     const KString formerName = GetFileName(), formerRelativeName = GetRelativeFileName();
     KNyxTakeNodeContainer::operator=(other);
+    CopyFields(other); // before the names are made to lead to the same files from here
     CopyPropertiesFrom(other);
-    CopyFields(other);
     // As when the names are set
     auto* texture = GetDstObject<KNyxTexture>();
     if (texture && GetFileName() != formerName)
@@ -169,8 +167,6 @@ bool KNyxVideo::ConnecNotify(const KNyxConnectEvent& event)
             if (texture->HasOwnPicture()) {
                 texture->FollowVideo(GetNameForUsers(*this));
                 texture->SetRelativeFileName(GetRelativeFileName());
-            } else {
-                texture->FollowOriginal();
             }
             texture->SetMediaName(GetName());
         } else if (auto* light = KNyxCast<KNyxLight>(user.GetNyxObject())) {

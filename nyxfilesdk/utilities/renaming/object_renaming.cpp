@@ -1,6 +1,5 @@
 #include "nyxfilesdk/utilities/renaming/object_renaming.h"
 
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/base/text/name.h"
 #include "nyxfilesdk/geometry/deformers/deformer.h"
 #include "nyxfilesdk/scene/attributes/node_attribute.h"
@@ -44,7 +43,6 @@ bool RenameObjects(KNyxScene& scene, const std::function<bool(KName&)>& rename,
         if (beginClass)
             beginClass();
         for (KNyxObject* object : next.objects) {
-            KMemoryReserve::Checkpoint();
             name.SetInitialName(object->GetName());
             name.SetNameSpace("");
             result |= rename(name);

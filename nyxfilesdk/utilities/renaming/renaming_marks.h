@@ -39,6 +39,6 @@ private:
 };
 
 /// Replaces text in front of a mark for the case of letters, which then counts the places behind it anew.
-void ReplaceBeforeCaseMark(std::string& name, size_t begin, size_t length, std::string_view text);
+NYXSDK_API void ReplaceBeforeCaseMark(std::string& name, size_t begin, size_t length, std::string_view text);
 
 } // namespace nyxsdk_cm_infra

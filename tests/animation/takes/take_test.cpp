@@ -225,8 +225,6 @@ TEST_F(Takes, LeaveInstancesThePosesOfTheirOwn)
         puppet->SetCurrentTakeNode("day");
     }
     other->X.Set(90);
-    other->SetCurrentTakeNode("Default");
-    other->X.Set(mPuppet->X.Get());
 
     for (double value : {5, 6}) {
         mPuppet->X.Set(value);

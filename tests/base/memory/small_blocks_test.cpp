@@ -60,3 +60,22 @@ TEST(SmallBlocks, ComeOneByOneWhenLargePiecesAreRefused)
     const KMemoryShortage shortage(0, kLarge, kLarge);
     EXPECT_EQ(CountSpoiledBlocks(3), 0);
 }
+
+TEST(SmallBlocks, ComeFromPiecesAsLongAsThereAreManyThoughSomeGoAtOnce)
+{
+    std::vector<void*> blocks;
+    const size_t before = mallinfo2().uordblks;
+    for (int i = 0; i < 100'000; ++i) {
+        void* passing = nullptr;
+        for (size_t size : {1280, 40, 32, 80})
+            (size == 40 ? passing : blocks.emplace_back()) = NewSmallBlock(size);
+        DeleteSmallBlock(passing);
+    }
+    const size_t outsideOfPieces = mallinfo2().uordblks - before;
+    for (void* block : blocks)
+        DeleteSmallBlock(block);
+#ifndef __SANITIZE_ADDRESS__
+    EXPECT_LT(outsideOfPieces, 20u << 20);
+#endif
+    EXPECT_LT(mallinfo2().uordblks, before + (8 << 20));
+}

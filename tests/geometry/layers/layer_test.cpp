@@ -226,6 +226,7 @@ TEST_F(LayerTest, ClonesAndStoresAllElements)
 TEST_F(LayerTest, MirrorsTheMaterialsOfTheNode)
 {
     auto* element = KNyxLayerElementMaterial::Create(mGeometry, "");
+    element->SetReferenceMode(Element::eIndexToDirect);
     mLayer.SetMaterials(element);
     auto& materials = element->GetDirectArray();
     mNode->AddMaterial(mRed);
@@ -246,13 +247,13 @@ TEST_F(LayerTest, MirrorsTheMaterialsOfTheNode)
     Fill(list, {mBlue});
     materials = list;
     EXPECT_EQ(SourceNames(*mNode), "geometry blue red green");
-    // What leaves the node or dies is not connected again.
+    // What leaves the node or dies is no longer there.
     Fill(list, {mRed, mBlue, mGreen});
     materials = list;
     EXPECT_EQ(SourceNames(*mNode), "geometry red blue green");
     mNode->RemoveMaterial(mRed);
     mBlue->Destroy();
-    EXPECT_THAT(Values<KNyxSurfaceMaterial*>(materials), ElementsAre(nullptr, nullptr, mGreen));
+    EXPECT_THAT(Values<KNyxSurfaceMaterial*>(materials), ElementsAre(mGreen));
     materials.SetAt(0, mGreen);
     EXPECT_EQ(SourceNames(*mNode), "geometry green");
 }

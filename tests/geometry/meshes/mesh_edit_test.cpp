@@ -188,6 +188,14 @@ TEST_F(MeshEditTest, RemovesPolygonsWithAllThatBelongsToThem)
     EXPECT_EQ(empty.GetDirectArray().GetCount(), 0);
 }
 
+TEST_F(MeshEditTest, RemovesManyPolygonsAtOnce)
+{
+    const auto polygons = ReadAll();
+    EXPECT_EQ(mMesh->RemovePolygons({}), 0);
+    EXPECT_EQ(mMesh->RemovePolygons({4, 3, -1, 0, 3, 0}), 2);
+    EXPECT_THAT(ReadAll(), ElementsAre(polygons[1], polygons[2]));
+}
+
 TEST_F(MeshEditTest, KeepsTheGroupsOfPolygonsThatCameLater)
 {
     auto getLastGroup = [](KNyxMesh& mesh) {

@@ -1,4 +1,5 @@
 #include "nyxfilesdk/fileio/fields/field_file.h"
+#include "nyxfilesdk/messages/log_output.h"
 #include "nyxfilesdk/messages/user_notification.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "tests/io/host_format.h"
@@ -81,8 +82,14 @@ TEST_F(PluginParameters, ComeBackToTheirPlugins)
     file.ProjectClose();
     ASSERT_TRUE(file.ProjectOpen((folder / "a.nyx").c_str(), nullptr));
     KNyxUserNotification* notification = KNyxUserNotification::Create(mManager, "", "");
+    int warningCount = 0;
+    KNyxLogCallback listener;
+    listener.SetCallback([](KNyxMessage*, void* data) { ++*static_cast<int*>(data); }, &warningCount);
+    mManager->GetMessageEmitter().AddListener(listener);
     Reader(*mManager, 0, 0).Read(file, *scene);
+    mManager->GetMessageEmitter().RemoveListener(listener);
     AccumulatorEntry* entry = notification->GetEntry(KNyxUserNotification::eReadWriteFile);
     ASSERT_EQ(entry->GetDetailsCount(), 2);
     EXPECT_EQ(*entry->GetDetail(0), "Plug-in Test version 1.0 is missing, unexpected results might occur.");
+    EXPECT_EQ(warningCount, 2);
 }

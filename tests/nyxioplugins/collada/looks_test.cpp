@@ -278,10 +278,8 @@ TEST_F(ColladaLooks, TexturesTakeTheirSetsOnEachMesh)
     for (const auto& [name, glowLayer] : {std::pair("one", 0), {"two", 1}}) {
         const KNyxNode& node = *scene.GetRootNode()->FindChild(name);
         for (const auto& [property, layer] :
-             {std::pair(Material::sDiffuse, 0), {Material::sEmissive, glowLayer}}) {
-            const auto* texture = node.GetMaterial(0)->FindProperty(property).GetSrcObject<KNyxTexture>();
-            EXPECT_EQ(texture->UVSet.Get(), node.GetMesh()->GetLayer(layer)->GetUVs()->GetName()) << name;
-        }
+             {std::pair(Material::sDiffuse, 0), {Material::sEmissive, glowLayer}})
+            EXPECT_EQ(GetShownLayer(*node.GetMesh(), *node.GetMaterial(0), property), layer) << name;
     }
 }
 

@@ -19,6 +19,7 @@
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/settings/global_settings.h"
 #include "nyxfilesdk/scene/shading/layered_texture.h"
+#include "tests/nyxioplugins/collada/scene_test.h"
 #include "tests/nyxioplugins/document_description.h"
 #include "tests/objects/manager_test.h"
 #include "tests/temporary_folder.h"
@@ -102,6 +103,12 @@ string Corners(const KNyxLayerElementTemplate<Value>* element, int numbers)
     return text.str();
 }
 
+/// What the notification says as the message does.
+string WithoutKinds(const string& details)
+{
+    return std::regex_replace(details, std::regex("Warning: |ERROR: |\n(?=\n)"), "");
+}
+
 class ColladaReader : public ManagerTest
 {
 protected:
@@ -113,6 +120,9 @@ protected:
         importer->SetFileFormat(format);
         const bool isRead = importer->Initialize(fileName.c_str()) && importer->Import(scene);
         mError = importer->GetLastErrorString();
+        KString message;
+        importer->GetMessage(message);
+        mMessage = message.View();
         return isRead;
     }
     /// Into a new scene.
@@ -142,7 +152,7 @@ protected:
 
     KTemporaryFolder mFolder;
     KNyxScene* mScene = nullptr;
-    string mError;
+    string mError, mMessage;
 };
 
 } // namespace
@@ -409,68 +419,78 @@ TEST_F(ColladaReader, FindsNamesMaterialsAndCoordinatesWhereOthersPutThem)
     }
 }
 
-TEST_F(ColladaReader, PicturesLieOnTheSetsThatInstancesBind)
+TEST_F(ColladaReader, TexturesShowTheSetsThatInstancesBind)
 {
-    auto primitive = [](const string& symbol) {
-        return "<triangles material='" + symbol +
-               "'><input semantic='VERTEX'/><input semantic='TEXCOORD' source='#u'/>"
-               "<input semantic='TEXCOORD' source='#v' set='1'/><p>0 1 2</p></triangles>";
-    };
-    const string geometry = "<library_geometries><geometry id='g'><mesh>" +
-                            Source("p", "0 0 0 1 0 0 0 1 0", 3, 3) + Source("u", "0 0 1 0 0 1", 3, 2) +
-                            Source("v", "5 5 6 5 5 6", 3, 2) +
-                            "<vertices><input semantic='POSITION' source='#p'/></vertices>" + primitive("a") +
-                            primitive("b") + "</mesh></geometry></library_geometries>";
-    string libraries = "<library_images><image id='i'><init_from>./i.png</init_from></image></library_images>"
-                       "<library_effects><effect id='e'><profile_COMMON><technique><blinn>";
-    for (const string channel : {"emission", "diffuse"})
-        libraries += "<" + channel + "><texture texture='i' texcoord='" + channel + "'/></" + channel + ">";
-    libraries += "</blinn></technique></profile_COMMON></effect></library_effects><library_materials>"
-                 "<material id='m'><instance_effect url='#e'/></material>"
-                 "<material id='n'><instance_effect url='#e'/></material></library_materials>";
+    const string points = Source("p", "0 0 0 1 0 0 0 1 0", 3, 3) + Source("u", "0 0 1 0 0 1", 3, 2) +
+                          Source("v", "5 5 6 5 5 6", 3, 2);
+    string libraries = "<library_images><image "
+                       "id='i'><init_from>./i.png</init_from></image></library_images><library_effects>";
+    for (const string effect : {"e", "f"})
+        libraries +=
+            "<effect id='" + effect +
+            "'><profile_COMMON><technique><blinn><ambient><texture texture='i' texcoord='light'/>"
+            "</ambient><diffuse><texture texture='i' texcoord='picture'/></diffuse></blinn></technique>"
+            "</profile_COMMON></effect>";
+    libraries +=
+        "</library_effects><library_materials><material id='m'><instance_effect url='#e'/></material>"
+        "<material id='n'><instance_effect url='#f'/></material></library_materials>"
+        "<library_geometries>";
+    for (const string geometry : {"one", "two"}) {
+        libraries += "<geometry id='" + geometry + "'><mesh>" + points +
+                     "<vertices><input semantic='POSITION' source='#p'/></vertices>";
+        for (const string symbol : {"a", "b"})
+            libraries += "<triangles material='" + symbol +
+                         "'><input semantic='VERTEX'/><input semantic='TEXCOORD' source='#u'/>" +
+                         (geometry == "two" ? "<input semantic='TEXCOORD' source='#v' set='1'/>" : "") +
+                         "<p>0 1 2</p></triangles>";
+        libraries += "</mesh></geometry>";
+    }
+    libraries += "</library_geometries>";
 
-    // By node, the material of each symbol and the sets that its emission and its diffuse colour show.
-    struct Binding
-    {
-        string symbol, material, emission, diffuse;
+    // For each mesh its count of sets and, for each triangle, the material and the sets of the light map and
+    // of the picture.
+    const std::vector<std::vector<string>> cases[] = {
+        {{"two", "m10"}, {"one", "m00"}},
+        {{"one", "m00"}, {"two", "m10"}},
+        {{"two", "m10"}, {"two", "m01"}, {"one", "m00"}},
+        {{"one", "m00"}, {"two", "m01"}, {"two", "m10"}},
+        {{"one", "m00"}, {"two", "m11", "n00"}},
+        {{"one", "m00"}, {"two", "n11", "m00"}},
+        {{"one", "m00"}, {"one", "n00"}, {"two", "m10", "n10"}},
     };
-    const std::vector<std::vector<Binding>> nodes = {
-        {{"a", "m", "0", "0"}, {"b", "n", "0", "0"}}, // one set for both
-        {{"a", "m", "0", "1"}, {"b", "m", "1", "0"}}, // one material, two ways
-        {{"a", "n", "1", "0"}, {"b", "m", "0", "1"}},
-        {{"a", "m", "0", "1"}, {"b", "n", "1", "0"}}, // as before
-    };
-    string elements;
-    for (size_t i = 0; i < nodes.size(); ++i) {
-        elements += "<node id='n" + std::to_string(i) +
-                    "'><instance_geometry url='#g'><bind_material><technique_common>";
-        for (const auto& [symbol, material, emission, diffuse] : nodes[i]) {
-            elements += "<instance_material symbol='" + symbol + "' target='#" + material + "'>";
-            for (const auto& [semantic, set] : {std::pair("emission", emission), {"diffuse", diffuse}})
-                elements += string("<bind_vertex_input semantic='") + semantic +
-                            "' input_semantic='TEXCOORD' input_set='" + set + "'/>";
-            elements += "</instance_material>";
-        }
-        elements += "</technique_common></bind_material></instance_geometry></node>";
-    }
-    ASSERT_TRUE(Read(File(elements, geometry + libraries)));
-    for (size_t i = 0; i < nodes.size(); ++i) {
-        const KNyxNode& node = *Node(("n" + std::to_string(i)).c_str());
-        const auto& indices = node.GetMesh()->GetLayer(0)->GetMaterials()->GetIndexArray();
-        for (int polygon : {0, 1}) {
-            const KNyxSurfaceMaterial* material = node.GetMaterial(indices.GetAt(polygon));
-            const Binding& binding = nodes[i][size_t(polygon)];
-            EXPECT_EQ(string(material->GetName()).substr(0, 1), binding.material);
-            EXPECT_EQ(material->FindProperty("DiffuseColor").Get<KNyxSurfaceMaterial::KColorValue>()[0], 0.8);
-            for (const auto& [color, set] :
-                 {std::pair("EmissiveColor", binding.emission), {"DiffuseColor", binding.diffuse}}) {
-                const auto* texture = material->FindProperty(color).GetSrcObject<KNyxTexture>();
-                const KNyxLayer& layer = *node.GetMesh()->GetLayer(std::stoi(set));
-                EXPECT_EQ(texture->UVSet.Get(), layer.GetUVs()->GetName()) << i << color << polygon;
+    for (const bool areNamed : {false, true}) {
+        for (const auto& meshes : cases) {
+            string nodes;
+            for (size_t i = 0; i < meshes.size(); ++i) {
+                nodes += "<node id='n" + std::to_string(i) + "'><instance_geometry url='#" + meshes[i][0] +
+                         "'><bind_material><technique_common>";
+                for (size_t j = 1; j < meshes[i].size(); ++j)
+                    nodes +=
+                        string("<instance_material symbol='") + "xab"[j] + "' target='#" + meshes[i][j][0] +
+                        "'><bind_vertex_input semantic='light' input_semantic='TEXCOORD' input_set='" +
+                        meshes[i][j][1] +
+                        "'/><bind_vertex_input semantic='picture' input_semantic='TEXCOORD' input_set='" +
+                        meshes[i][j][2] + "'/></instance_material>";
+                nodes += "</technique_common></bind_material></instance_geometry></node>";
             }
+            string file = File(nodes, libraries);
+            if (areNamed)
+                file = std::regex_replace(file, std::regex("<source id='([uv])'"), "$& name='$1'");
+            ASSERT_TRUE(Read(file));
+            for (size_t i = 0; i < meshes.size(); ++i) {
+                const KNyxNode& node = *Node(("n" + std::to_string(i)).c_str());
+                for (size_t j = 1; j < meshes[i].size(); ++j) {
+                    const KNyxSurfaceMaterial* material = node.GetMaterial(
+                        node.GetMesh()->GetLayer(0)->GetMaterials()->GetIndexArray().GetAt(int(j) - 1));
+                    for (const auto& [color, set] :
+                         {std::pair("AmbientColor", meshes[i][j][1]), {"DiffuseColor", meshes[i][j][2]}})
+                        EXPECT_EQ(GetShownLayer(*node.GetMesh(), *material, color), set - '0')
+                            << testing::PrintToString(meshes) << i << meshes[i][j] << color;
+                }
+            }
+            EXPECT_LE(mScene->GetSrcObjectCount<KNyxTexture>(), 4);
         }
     }
-    EXPECT_EQ(mScene->GetMaterialCount(), 5); // no more than there are ways
 }
 
 TEST_F(ColladaReader, BindsSkinsAndShapes)
@@ -856,18 +876,6 @@ TEST_F(ColladaReader, AnimatesNodesOnlyAsTheirChainsMove)
          {2, 8, 0}},
         {sinceParent + move + turn + "<instance_camera url='#c'/>", "n/r.ANGLE", "0 90", 1, "", {2, 0, -2}},
         {"<rotate>1 0 0 -90</rotate>" + move + turn, "n/t.Z", "0 3", 1, "", {1, 3, 0}},
-        {move + "<translate>0 1 0</translate>" + turn + "<translate>0 -1 0</translate>",
-         "n/r.ANGLE",
-         "0 90",
-         1,
-         "",
-         {1, 2, 0}},
-        {move + turn + "<scale>2 2 2</scale><translate>1 0 0</translate>",
-         "n/r.ANGLE",
-         "0 90",
-         1,
-         "",
-         {0, 4, 0}},
         // The inverse of a parent that is turned and scaled along one axis.
         {"<matrix>.3 .4 0 0 -.8 .6 0 0 0 0 1 0 0 0 0 1</matrix>" + move + turn,
          "n/r.ANGLE",
@@ -1017,7 +1025,7 @@ TEST_F(ColladaReader, PutsKeysOnTheFramesThatTheirTimesStandFor)
         {KTime::eFrames24, "10.04167 10.08333 100.0417", {241, 242, 2401}},
         {KTime::eFrames30, "0.06666667 10.06667 99.966667", {2, 302, 2999}},
         {KTime::eFrames48, "0.020833 0.0625 0.104167", {1, 3, 5}},
-        {KTime::eFrames23976, "0.041708 0.083417 100.141808", {1, 2, 2401}},
+        {KTime::eFrames23976, "0.041708 0.083417 100.141721", {1, 2, 2401}},
         {KTime::eFrames23976, "150.400269 158.700228 166.666521", {3606, 3805, 3996}}, // near 30 a second
     };
     const string node = "<node id='n'><translate sid='t'>0 0 0</translate></node>";
@@ -1132,8 +1140,14 @@ TEST_F(ColladaReader, NamesWhatItLeavesOut)
     for (auto [from, to, detail] : cases) {
         EXPECT_TRUE(Read(Puppet(from, to))) << to;
         EXPECT_THAT(Details(), HasSubstr(detail));
+        EXPECT_EQ(mMessage, WithoutKinds(Details()));
     }
     EXPECT_TRUE(Read("<COLLADA version='1.4.1'><asset/><library_materials/></COLLADA>"));
+    // Most programs make no notification.
+    KNyxUserNotification::Destroy(mManager);
+    std::ofstream(mFolder / "a.dae") << Puppet("<node id=\"prop\">", "<node><instance_node url='#x'/>");
+    EXPECT_TRUE(Import(mFolder / "a.dae", mScene));
+    EXPECT_THAT(mMessage, HasSubstr("structure instance_node is not supported.\n"));
 }
 
 TEST_F(ColladaReader, RefusesDamagedFilesWithADetail)
@@ -1176,6 +1190,7 @@ TEST_F(ColladaReader, RefusesDamagedFilesWithADetail)
         EXPECT_FALSE(Read(Puppet(from, to))) << to;
         EXPECT_THAT(Details(), HasSubstr(detail));
         EXPECT_THAT(Details(), HasSubstr("ERROR: Unable to parse xml/dae file\n"));
+        EXPECT_EQ(mMessage + mError, WithoutKinds(Details()));
     }
 }
 

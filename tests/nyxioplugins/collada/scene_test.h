@@ -10,6 +10,7 @@
 #include "nyxfilesdk/messages/user_notification.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "tests/objects/manager_test.h"
 #include "tests/temporary_folder.h"
@@ -46,6 +47,17 @@ T* Fill(T* element, KNyxLayerElement::EMappingMode mapping, std::initializer_lis
     for (const int index : indices)
         element->GetIndexArray().Add(index);
     return element;
+}
+
+/// The layer of the coordinates that the texture of a colour shows.
+inline int GetShownLayer(const KNyxMesh& mesh, const KNyxSurfaceMaterial& material, const char* color)
+{
+    const KString name = material.FindProperty(color).GetSrcObject<KNyxTexture>()->UVSet.Get();
+    for (int i = 0; const KNyxLayer* layer = mesh.GetLayer(i); ++i) {
+        if (layer->GetUVs() && name == layer->GetUVs()->GetName())
+            return i;
+    }
+    return 0;
 }
 
 class ColladaWriter : public ManagerTest

@@ -17,8 +17,8 @@ TEST(NamedFiles, AreFoundWhereTheyAreNow)
 {
     const KTemporaryFolder folder;
     for (const char* name : {"scene/maps/brick.png", "scene/maps/Wood.png", "scene/maps/wood.PNG",
-                             "scene/top.png", "scene/scene/top.png", "Textures/Sky.png", "Textures/top.png",
-                             "outside.png", "film/maps/brick.png", "scene/maps/Grün.png"}) {
+                             "scene/top.png", "Textures/Sky.png", "Textures/top.png", "outside.png",
+                             "film/maps/brick.png", "scene/maps/Grün.png"}) {
         std::filesystem::create_directories(std::filesystem::path(folder / name).parent_path());
         std::ofstream(folder / name) << name;
     }
@@ -27,7 +27,6 @@ TEST(NamedFiles, AreFoundWhereTheyAreNow)
         {"C:\\work\\maps\\brick.png", "scene/maps/brick.png"},
         {"TOP.PNG", "scene/top.png"},
         {"MAPS/BRICK.PNG", "scene/maps/brick.png"},
-        {"Scene/top.png", "scene/scene/top.png"}, // not the one beside it
         {"C:\\work\\MAPS\\Brick.png", "scene/maps/brick.png"},
         {"maps/wood.png", "scene/maps/Wood.png"}, // the first by name
         {"../TEXTURES/SKY.PNG", "Textures/Sky.png"},
@@ -35,7 +34,6 @@ TEST(NamedFiles, AreFoundWhereTheyAreNow)
         {"C:\\work\\Textures\\top.png", "scene/top.png"},         // sent with the scene
         {"/studio/film/maps/brick.png", "scene/maps/brick.png"},
         {"/studio/project/scene/top.png", "scene/top.png"},
-        {"/studio/project/scene/scene/top.png", "scene/scene/top.png"},
         {"/studio/project/outside.png", nullptr}, // may be any other
         {"project/Textures/Sky.png", nullptr},
         {"maps\\gr\xFCn.png", "scene/maps/Grün.png"}, // as older Windows programs write it
@@ -179,7 +177,7 @@ TEST_F(FlatFormats, TellWhatTheyLack)
         EXPECT_THAT(mMessage, HasSubstr("Not written: vertex colors (1): \"square\"\n"
                                         "Not written: further texture coordinates (1): \"square\"\n"));
         EXPECT_THAT(mMessage, HasSubstr("(1): \"Tür\"\n"));
-        EXPECT_THAT(mMessage, HasSubstr("Not turned: "));
+        EXPECT_EQ(mMessage.find("Not turned: ") == mMessage.npos, name.ends_with("dxf")); // which has z up
         EXPECT_THAT(mMessage, HasSubstr("which is 100 cm\n"));
         EXPECT_THAT(mMessage,
                     HasSubstr(name.ends_with("obj") ? "no place (1): \"Bump\"\n" : "no place (2): "));

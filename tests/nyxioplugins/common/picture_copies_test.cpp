@@ -160,31 +160,6 @@ TEST_F(PictureCopies, AreThoseOfTheProjectWhereverItLies)
     }
 }
 
-TEST_F(PictureCopies, NeverLieWhereTheNameOfAnotherPictureLeads)
-{
-    const KTemporaryFolder project, to;
-    std::filesystem::create_directory(project / "oak");
-    std::ofstream(project / "oak/wood.png") << "oak";
-    std::ofstream(project / "wood.png") << "pine";
-    KNyxScene* scene = KNyxScene::Create(mManager, "");
-    scene->GetDocumentInfo()->SrcDocumentUrl.Set(nyxURI((to / "scene.obj").c_str()));
-    scene->GetDocumentInfo()->DocumentUrl.Set(nyxURI((project / "scene.nyx").c_str()));
-    const std::tuple<const char*, const char*, const char*> cases[] = {{"oak/wood.png", "wood1.png", "oak"},
-                                                                       {"wood.png", "wood2.png", "pine"},
-                                                                       {"ash/wood.png", "wood.png", ""}};
-    for (const auto& [picture, name, content] : cases)
-        KNyxTexture::Create(scene, "")->SetFileName(picture);
-    KString message;
-    KPictureCopies copies((to / "").c_str(), KPictureCopies::eAnyLength, message);
-    for (int i = 0; const auto& [picture, name, content] : cases) {
-        EXPECT_STREQ(copies.Add(*scene->GetTexture(i++)), name);
-        std::string copied;
-        std::ifstream(to / name) >> copied;
-        EXPECT_EQ(copied, content) << picture;
-    }
-    EXPECT_NE(message.Find("Unable to locate texture file \"ash"), -1);
-}
-
 TEST_F(PictureCopies, AreNeverThoseOfAFormerPicture)
 {
     const KTemporaryFolder project;

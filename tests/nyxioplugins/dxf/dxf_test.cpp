@@ -3,6 +3,8 @@
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_reader.h"
 #include "nyxfilesdk/nyxioplugins/dxf/dxf_writer.h"
 #include "nyxfilesdk/nyxioplugins/dxf/welder.h"
+#include "nyxfilesdk/scene/attributes/camera.h"
+#include "nyxfilesdk/scene/settings/global_settings.h"
 #include "tests/nyxioplugins/document_description.h"
 #include "tests/nyxioplugins/native/whole_scene.h"
 #include "tests/nyxioplugins/obj/obj_fixture.h"
@@ -126,12 +128,14 @@ TEST(DxfWelder, FindsWhatASearchFromTheStartFinds)
     KGrowingArray<KNyxVector4> points;
     KWelder welder;
     for (int i = 0; i < 3000; ++i) {
-        const KNyxVector4 point(value(), value(), value());
+        if (i % 5 == 0) {
+            points.Add({i + 1.0, 0, 0}); // as other entities do
+            continue;
+        }
+        const KNyxVector4 point = i % 5 == 1 ? KNyxVector4(int(random() % i) / 5 * 5 + 1 + 4e-7, -4e-7, 0)
+                                             : KNyxVector4(value(), value(), value());
         const auto first = std::ranges::find(points.View(), point) - points.View().begin();
-        if (i % 5 == 0)
-            points.Add(point);
-        else
-            ASSERT_EQ(welder.Weld(points, point), first);
+        ASSERT_EQ(welder.Weld(points, point), first);
     }
 }
 
@@ -375,6 +379,49 @@ TEST_F(Dxf, SavesTurnNoDrawing)
         ASSERT_TRUE(Export("out.dxf") && Import("out.dxf"));
         EXPECT_EQ(getCorner(), corner) << round;
     }
+}
+
+TEST_F(Dxf, DrawingsStandInEachScene)
+{
+    const string tower = "0 3DFACE 10 1 20 2 30 3 11 4 21 2 31 3 12 1 22 2 32 90 13 1 23 2 33 90 ";
+    const auto read = [&](const KNyxAxisSystem* former) {
+        if (!former)
+            return ReadWords(Section("ENTITIES", tower) + "0 EOF ");
+        mScene = KNyxScene::Create(mManager, "");
+        mScene->GetGlobalSettings().SetAxisSystem(*former);
+        KNyxNode* eye = Make("eye", mScene->GetRootNode());
+        eye->SetNodeAttribute(KNyxCamera::Create(mManager, ""));
+        eye->SetDefaultT({5, 6, 7});
+        const KNyxObjectOwner<KNyxImporter> importer = KNyxImporter::Create(mManager, "");
+        importer->SetFileFormat(mManager->GetIOPluginRegistry()->FindReaderIDByExtension("dxf"));
+        return importer->Initialize((mFolder / "in.dxf").c_str()) && importer->Import(mScene);
+    };
+    string written;
+    for (const KNyxAxisSystem* former :
+         {(const KNyxAxisSystem*)nullptr, &KNyxAxisSystem::OpenGL, &KNyxAxisSystem::ZarnZUp}) {
+        for (const bool isConverted : {false, true}) {
+            ASSERT_TRUE(read(former)) << mError;
+            const KNyxAxisSystem axes = mScene->GetGlobalSettings().GetAxisSystem();
+            EXPECT_EQ(axes, former ? *former : KNyxAxisSystem::ZarnZUp);
+            if (former) {
+                EXPECT_EQ(Node("eye")->GetGlobalFromDefaultTake().GetT(), KNyxVector4(5, 6, 7));
+            }
+            if (isConverted)
+                KNyxAxisSystem::OpenGL.ConvertScene(mScene);
+            const bool isZUp = !isConverted && axes == KNyxAxisSystem::ZarnZUp;
+            KNyxNode* node = Node("Nyx_Root")->GetChild(0);
+            const KNyxVector4 top =
+                node->GetGlobalFromDefaultTake().MultT(node->GetMesh()->GetControlPoints()[0]);
+            EXPECT_EQ(top, isZUp ? KNyxVector4(1, 2, 90) : KNyxVector4(1, 90, -2));
+
+            ASSERT_TRUE(Export("out.dxf")) << mError;
+            EXPECT_EQ(mMessage, former ? "Not written: cameras (1): \"eye\"\n" : "");
+            const string entities = WrittenWords().substr(WrittenWords().find("POLYLINE"));
+            written = written.empty() ? entities : written;
+            EXPECT_EQ(entities, written);
+        }
+    }
+    EXPECT_THAT(written, HasSubstr(" 10 1.000000 20 2.000000 30 90.000000 "));
 }
 
 TEST_F(Dxf, AWriteChangesNothingAndGivesTheSameTwice)

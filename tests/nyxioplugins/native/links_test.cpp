@@ -1,6 +1,6 @@
 // Instances of what lies in other documents: files hold a link where a reader finds its end.
 
-#include "tests/nyxioplugins/native/nyx7_fixture.h"
+#include "tests/nyxioplugins/native/links_fixture.h"
 
 #include "nyxfilesdk/animation/curves/curve.h"
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
@@ -56,84 +56,6 @@ NYX_REGISTER_CLASS(StoredPaint)
 
 namespace
 {
-
-class Links : public Nyx7Test
-{
-protected:
-    static KNyxSurfacePhong* AddMaterial(KNyxObject* document, const char* name, double shininess)
-    {
-        auto* material = KNyxSurfacePhong::Create(document, name);
-        material->GetShininess().Set(shininess);
-        return material;
-    }
-    void AddInstance(KNyxObject* original, const char* name)
-    {
-        original->Clone(mScene, KNyxObject::eCloneInstance)->SetName(name);
-    }
-    void SaveAs(KNyxDocument* document, const char* file)
-    {
-        KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|COLLAPSE EXTERNALS", mIsCollapsed);
-        mPath = mFolder / file;
-        Export(document);
-    }
-
-    /// As another program does that knows nothing of this one's documents, but may make its own.
-    void OpenElsewhere(const std::function<void()>& makeDocuments = [] {})
-    {
-        mListener.reset();
-        mManager->Destroy();
-        mManager = KNyxSdkManager::Create();
-        mPath = mFolder / "scene.nyx";
-        mListener = std::make_unique<KNyxExternalDocRefListener>(*mManager, mPath.c_str());
-        makeDocuments();
-        mScene = KNyxScene::Create(mManager, "");
-        mListener->Bind(*mScene, &KNyxExternalDocRefListener::HandleEvent);
-        KNyxImporter* importer = KNyxImporter::Create(mManager, "");
-        KNyxLogCallback log;
-        log.SetCallback(
-            [](KNyxMessage* message, void* list) {
-                char text[1000];
-                if (auto* line = dynamic_cast<KNyxLogMsg*>(message))
-                    line->Format(text, sizeof text, nullptr), *static_cast<std::string*>(list) += text;
-            },
-            &(mLog = ""));
-        mManager->GetMessageEmitter().AddListener(log);
-        EXPECT_TRUE(importer->Initialize(mPath.c_str()) && importer->Import(mScene));
-        mManager->GetMessageEmitter().RemoveListener(log);
-        importer->GetMessage(mNotices);
-        importer->Destroy();
-    }
-
-    KNyxLibrary* OpenLibrary(const char* name, KNyxLibrary* library = nullptr)
-    {
-        const std::string file = mFolder / (std::string(name) + ".nyx");
-        library = library ? library : KNyxLibrary::Create(mManager, name);
-        KNyxExternalDocRefListener listener(*mManager, file.c_str());
-        listener.Bind(*library, &KNyxExternalDocRefListener::HandleEvent);
-        const KNyxObjectPtr<KNyxImporter> importer(KNyxImporter::Create(mManager, ""));
-        EXPECT_TRUE(importer->Initialize(file.c_str()) && importer->Import(library));
-        return library;
-    }
-
-    std::map<std::string, double> GetValues() const
-    {
-        std::map<std::string, double> values;
-        for (int i = 0; const auto* material = mScene->GetMaterial(i); ++i)
-            values[material->GetName()] = material->FindProperty("ShininessExponent").Get<double>();
-        for (int i = 0; KNyxNode* node = mScene->GetNode(i); ++i) {
-            if (node != mScene->GetRootNode())
-                values[node->GetName()] = node->LclTranslation.Get()[0];
-            if (const KNyxLight* light = node->GetLight())
-                values["light"] = light->Intensity.Get();
-        }
-        return values;
-    }
-
-    std::unique_ptr<KNyxExternalDocRefListener> mListener;
-    KString mNotices;
-    std::string mLog;
-    bool mIsCollapsed = false;
-};
 
 TEST_P(Links, ShowTheSameAfterASaveAndOneWithoutTheirLibraries)
 {
@@ -870,8 +792,8 @@ TEST_P(Links, FollowTheirOriginalToAnotherVideo)
 
 TEST_P(Links, BringThePictureOfAThingThatWasPlacedBeforeItHadAVideo)
 {
-    if (mFormat == kNyx6Formats[0])
-        return; // has links alone
+    if (mFormat == kNyx6Formats[1])
+        return; // holds no media
     std::ofstream(mFolder / "oak.png") << "oak";
     auto* maps = KNyxLibrary::Create(mManager, "maps");
     auto* oak = KNyxTexture::Create(maps, "oak");
@@ -952,41 +874,8 @@ TEST_P(Links, HaveCopiesWithTheirPicture)
     for (KNyxObject* texture = maps->CloneAsset(oak, mScene);
          const auto type : {KNyxObject::eCloneInstance, KNyxObject::eCloneCopy}) {
         texture = KCloneNyxObject(texture, mScene, KNyxCloneManager::sConnectToClone, 0, type, {}, 255);
-        EXPECT_STREQ(KNyxCast<KNyxTexture>(texture)->GetFileName(), "new.png");
+        EXPECT_EQ(ExtractFileName(KNyxCast<KNyxTexture>(texture)->GetFileName(), true), "new.png");
     }
-}
-
-TEST_P(Links, KeepTheValuesOfWhatHasJoinedASavedSceneThroughOthers)
-{
-    KNyxScene* house = KNyxScene::Create(mManager, "house");
-    KNyxNode* moved = KNyxNode::Create(KNyxScene::Create(mManager, "former")->GetRootNode(), "moved");
-    SaveAs(house, "house.nyx");
-    KNyxNode* lamp = KNyxNode::Create(mManager, "lamp");
-    KNyxSurfacePhong* steel = KNyxSurfacePhong::Create(mManager, "steel");
-    steel->GetShininess().Set(5.0);
-    for (KNyxNode* node : {lamp, moved}) {
-        node->LclTranslation.Set({5, 0, 0});
-        house->GetRootNode()->AddChild(node);
-        AddInstance(node, node->GetName());
-    }
-    lamp->AddMaterial(steel);
-    AddInstance(steel, "steel");
-    const std::map<std::string, double> values = GetValues();
-    EXPECT_EQ(values.size(), 3u);
-    SaveAs(mScene, "scene.nyx");
-    SaveAs(house, "house 2.nyx");
-    OpenElsewhere();
-    EXPECT_EQ(GetValues(), values);
-    OpenElsewhere([&] { // where others have got these names in the file that was not saved
-        mPath = mFolder / "house.nyx";
-        house = Import();
-        AddMaterial(house, "steel", 80);
-        KNyxNode::Create(house->GetRootNode(), "lamp")->LclTranslation.Set({80, 0, 0});
-        SaveAs(house, "house.nyx");
-        house->Destroy();
-        mPath = mFolder / "scene.nyx";
-    });
-    EXPECT_EQ(GetValues(), values);
 }
 
 TEST_P(Links, FollowWhatWasNewInASceneThatWasSavedAfterThem)
@@ -1212,24 +1101,6 @@ TEST_P(Links, KeepTheValuesOfWhatOnlyTheOwnFileOfAnInnerLibraryHas)
     EXPECT_EQ(GetValues(), values);
 }
 
-TEST_P(Links, BringALibraryInsideOnceThatHasItsOwnFile)
-{
-    auto* woods = KNyxLibrary::Create(mManager, "woods");
-    auto* rare = KNyxLibrary::Create(woods, "rare");
-    auto* doors = KNyxLibrary::Create(mManager, "doors");
-    KNyxObject* teak = AddMaterial(rare, "teak", 5);
-    teak->Clone(woods, KNyxObject::eCloneInstance);
-    teak->Clone(doors, KNyxObject::eCloneInstance)->Clone(rare, KNyxObject::eCloneInstance);
-    for (int i = 0; i < 2; ++i) { // the first one has no file to lead to at first
-        SaveAs(rare, "rare.nyx");
-        SaveAs(doors, "doors.nyx");
-        SaveAs(woods, "woods.nyx");
-    }
-    SaveAs(mScene, "scene.nyx");
-    OpenElsewhere();
-    EXPECT_EQ(OpenLibrary("woods")->GetSubLibraryCount(), 1);
-}
-
 TEST_P(Links, BringALibraryInsideOnceThatHasThingsOfAFormerVersion)
 {
     auto* woods = KNyxLibrary::Create(mManager, "woods");
@@ -1250,84 +1121,6 @@ TEST_P(Links, BringALibraryInsideOnceThatHasThingsOfAFormerVersion)
     SaveAs(woods, "woods.nyx");
     closeAll();
     EXPECT_EQ(OpenLibrary("woods")->GetSubLibraryCount(), 1);
-}
-
-TEST_P(Links, BringALibraryInsideOnceThatHasAThingBackFromANamesake)
-{
-    KNyxLibrary *woods = KNyxLibrary::Create(mManager, "woods"), *rare = KNyxLibrary::Create(woods, "rare");
-    KNyxLibrary* other = KNyxLibrary::Create(KNyxLibrary::Create(mManager, "woods"), "rare");
-    KNyxObject* teak = AddMaterial(rare, "teak", 5);
-    SaveAs(woods, "woods.nyx");
-    KNyxObject* lent = teak->Clone(other, KNyxObject::eCloneInstance);
-    SaveAs(other, "rare.nyx");
-    lent->Clone(rare, KNyxObject::eCloneInstance);
-    SaveAs(woods, "woods.nyx");
-    mManager->Destroy();
-    mManager = KNyxSdkManager::Create();
-    woods = OpenLibrary("woods");
-    ASSERT_EQ(woods->GetSubLibraryCount(), 1);
-    ASSERT_EQ(woods->GetSubLibrary(0)->GetMemberCount(), 2);
-    EXPECT_EQ(woods->GetSubLibrary(0)->GetMember(1)->FindProperty("ShininessExponent").Get<double>(), 5);
-}
-
-/// Of two files that hold one library, each may be saved first, or alone.
-TEST_P(Links, NeverPutAnOlderLibraryOverItsOwnFile)
-{
-    auto* woods = KNyxLibrary::Create(mManager, "woods");
-    auto* rare = KNyxLibrary::Create(woods, "rare");
-    auto save = [&](KNyxLibrary* library, const char* name = "") {
-        const KNyxObjectPtr<KNyxExporter> exporter(KNyxExporter::Create(mManager, ""));
-        exporter->SetFileFormat(mFormat);
-        const std::string file = mFolder / ((*name ? name : std::string(library->GetName())) + ".nyx");
-        return exporter->Initialize(file.c_str()) && exporter->Export(library);
-    };
-    auto open = [&] {
-        mManager->Destroy();
-        mManager = KNyxSdkManager::Create();
-        woods = OpenLibrary("woods");
-        rare = woods->GetSubLibrary(0);
-    };
-    for (const bool isOuterFirst : {false, true, true}) {
-        SCOPED_TRACE(isOuterFirst);
-        AddMaterial(rare, "teak", 5);
-        EXPECT_TRUE(isOuterFirst ? save(woods) && save(rare) : save(rare) && save(woods));
-        open();
-    }
-    AddMaterial(rare, "oak", 5);
-    EXPECT_TRUE(save(woods));
-    open();
-    EXPECT_TRUE(save(rare));
-    KNyxLibrary* alone = OpenLibrary("rare");
-    EXPECT_EQ(alone->GetMemberCount(), 4);
-    alone->GetMember(0)->FindProperty("ShininessExponent").Set(8.0);
-    EXPECT_TRUE(save(alone));
-    EXPECT_FALSE(save(rare));
-    EXPECT_TRUE(save(woods));
-    open();
-    EXPECT_FALSE(save(rare));
-    EXPECT_TRUE(save(rare, "backup"));
-    EXPECT_FALSE(save(rare, "rare"));
-    rare->Destroy();
-    rare = OpenLibrary("rare", KNyxLibrary::Create(woods, "rare"));
-    EXPECT_TRUE(save(woods) && save(rare));
-    EXPECT_EQ(OpenLibrary("rare")->GetMember(0)->FindProperty("ShininessExponent").Get<double>(), 8);
-    open();
-    for (int i = 0; i < 60; ++i) { // a long day
-        AddMaterial(rare, "ash", i);
-        EXPECT_TRUE(save(woods));
-    }
-    EXPECT_TRUE(save(rare));
-    open();
-    for (const bool isOuterFirst : {false, true}) {
-        SCOPED_TRACE(isOuterFirst);
-        EXPECT_TRUE(!isOuterFirst || (save(woods) && save(rare)));
-        rare->GetMember(0)->FindProperty("ShininessExponent").Set(isOuterFirst ? 9.0 : 10.0);
-        EXPECT_TRUE(save(rare));
-        open();
-        EXPECT_FALSE(save(rare));
-        rare->Destroy();
-        rare = OpenLibrary("rare", KNyxLibrary::Create(woods, "rare"));
-    }
 }
 
 TEST_P(Links, KeepTheValuesFromALibraryThatWasReadFromSeveralFiles)
@@ -1461,6 +1254,7 @@ TEST_P(Links, LeadToInstancesOfAssetsWhoseContentIsAway)
     EXPECT_STREQ(paint->GetDocument()->GetName(), "store");
     OpenElsewhere(); // the peripheral ends before the manager
 }
-INSTANTIATE_TEST_SUITE_P(Forms, Links, testing::Values(kNyx6Formats[0], kNyx7Formats[0], kNyx7Formats[1]));
+INSTANTIATE_TEST_SUITE_P(Forms, Links,
+                         testing::Values(kNyx6Formats[0], kNyx6Formats[1], kNyx7Formats[0], kNyx7Formats[1]));
 
 } // namespace

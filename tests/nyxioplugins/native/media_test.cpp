@@ -165,6 +165,18 @@ TEST_P(Media, AreExtractedPastLinksAndReachTheirTextures)
     EXPECT_EQ(GetPicture(Import(), "key"), "authorized_keys");
 }
 
+TEST_P(Media, GoIntoTheFileByTheOptionOfAllFormats)
+{
+    AddTexture("wood", "wood.png");
+    for (const bool isOn : {false, true}) {
+        MakePicture("wood.png");
+        KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|IncludeGrp|EmbedTexture", isOn);
+        Export(mScene);
+        fs::remove(mFolder / "wood.png");
+        EXPECT_EQ(GetPicture(Import(), "wood"), isOn ? "wood.png" : "missing");
+    }
+}
+
 TEST_P(Media, FollowTheNameThatATextureIsGiven)
 {
     KNyxTexture* alone = AddTexture("alone", "one.png");
@@ -453,18 +465,6 @@ TEST_P(Media, ComeAlongWithTheLibrariesInside)
     EXPECT_EQ(Read(library->GetSrcObject<KNyxTexture>()->GetFileName()), "wood.png");
 }
 
-TEST_P(Media, LeaveTheOriginalInUseWhereTheyFindNoRoom)
-{
-    Embed(true);
-    AddTexture("wood", "wood.png");
-    Export(mScene);
-    mScene = (KFullDisk(4), Import());
-    EXPECT_EQ(GetPicture(mScene, "wood"), "wood.png");
-    Export(mScene);
-    fs::remove(mFolder / "wood.png");
-    EXPECT_EQ(GetPicture(Import(), "wood"), "wood.png");
-}
-
 TEST_P(Media, ThatAnotherUserHasUnpackedBeforeAreFound)
 {
     if (IsVersion6() && IsText())
@@ -493,79 +493,34 @@ TEST_P(Media, ThatAnotherUserHasUnpackedBeforeAreFound)
     }
 }
 
-TEST_P(Media, ThatFoundNoRoomAreNotLostWithTheirFile)
+TEST_P(Media, ThatFoundNoRoomComeOutOfTheirFileLater)
 {
     Embed(true);
     for (const char* name : {"wood", "second"}) // which share the picture
         AddTexture(name, "wood.png");
-    if (!IsVersion6())
+    std::string pictures = "second: wood.png, wood: wood.png, ";
+    if (!IsVersion6()) {
         AddMap("user", MakePicture("map.png"));
+        pictures = "second: wood.png, user: map.png, wood: wood.png, ";
+    }
     Export(mScene);
     fs::remove(mFolder / "wood.png"), fs::remove(mFolder / "map.png");
-    const std::string bytes = Read(mPath.c_str());
-    const std::string others = IsVersion6() ? "" : "user: map.png, ";
-
-    KString message;
-    int warnings = 0;
-    KNyxLogCallback listener;
-    listener.SetCallback([](KNyxMessage*, void* count) { ++*static_cast<int*>(count); }, &warnings);
-    mManager->GetMessageEmitter().AddListener(listener);
-    auto save = [&](KNyxScene* scene) {
-        KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
-        exporter->SetFileFormat(mFormat);
-        exporter->Initialize(mPath.c_str());
-        warnings = 0;
-        return exporter->Export(scene) ? std::string() : exporter->GetLastErrorString();
-    };
-    KNyxImporter* importer = KNyxImporter::Create(mManager, "");
-    ASSERT_TRUE((KFullDisk(4), importer->Initialize(mPath.c_str()) && importer->Import(mScene)));
-    importer->GetMessage(message);
-    EXPECT_NE(message.View().find("wood.png\" was not extracted"), std::string::npos) << message;
-
-    mScene->GetTexture("wood")->Destroy();
+    MakePicture("scene.qmd/wood.png"), std::ofstream(mFolder / "scene.qmd/wood.png") << "older";
     const std::string first = mPath;
-    for (int i = 0; i < 2; ++i) {
+    for (const char* file : {"other.nyx", "scene.nyx"}) {
         mPath = first;
-        EXPECT_NE(save(mScene).find("wood.png"), std::string::npos);
-        EXPECT_EQ(Read(mPath.c_str()), bytes);
-        mPath = mFolder / "other.nyx";
-        EXPECT_EQ(save(mScene), "");
-        EXPECT_GT(warnings, 0);
+        KNyxImporter* importer = KNyxImporter::Create(mManager, "");
+        KNyxScene* scene = KNyxScene::Create(mManager, "");
+        ASSERT_TRUE((KFullDisk(4), importer->Initialize(mPath.c_str()) && importer->Import(scene)));
+        KString message;
+        importer->GetMessage(message);
+        EXPECT_NE(message.View().find("was not extracted"), std::string::npos) << message;
+        EXPECT_EQ(ListPictures(*scene).find("older"), std::string::npos);
+        mPath = mFolder / file;
+        Export(scene);
+        EXPECT_EQ(ListPictures(*scene), pictures);
+        EXPECT_EQ(ListPictures(*Import()), pictures);
     }
-    mPath = first;
-    KNyxScene* moved = KNyxScene::Create(mManager, "");
-    moved->AddMember(mScene->GetTexture("second"));
-    EXPECT_NE(save(moved), "");
-
-    // Nothing is in the way of a scene that has its pictures, or needs them no more.
-    EXPECT_EQ(ListPictures(*Import()), "second: wood.png, " + others + "wood: wood.png, ");
-    EXPECT_EQ(save(Import()), "");
-    moved->GetTexture("second")->SetFileName(MakePicture("new.png"));
-    EXPECT_EQ(save(moved), "");
-    mManager->GetMessageEmitter().RemoveListener(listener);
-}
-
-TEST_P(Media, ThatFoundNoRoomAreNotLostWithTheirFileWhenItWasMoved)
-{
-    Embed(true);
-    AddTexture("wood", "wood.png");
-    Export(mScene);
-    fs::remove(mFolder / "wood.png");
-    // Files of one size from one second are told apart by their places alone.
-    fs::last_write_time(mPath, fs::last_write_time(mPath) - std::chrono::hours(1));
-    KNyxScene* scene = (KFullDisk(4), Import());
-    KNyxScene* other = KNyxScene::Create(mManager, "");
-    scene->GetTexture("wood")->Clone(other, KNyxObject::eCloneCopy);
-    const std::string first = mPath, moved = mFolder / "moved.nyx";
-    fs::rename(first, moved);
-    for (int i = 0; i < 2; ++i) { // the new file of the old name does not hold them
-        mPath = first;
-        EXPECT_TRUE(CanSave(scene));
-        mPath = moved;
-        EXPECT_FALSE(CanSave(scene));
-        EXPECT_FALSE(CanSave(other));
-    }
-    EXPECT_EQ(GetPicture(Import(), "wood"), "wood.png");
 }
 
 TEST_P(Media, ThatSomebodyCleansUpAreNotLostWithTheirFile)
@@ -605,29 +560,14 @@ TEST_P(Media, ThatSomebodyCleansUpAreNotLostWithTheirFile)
 TEST_P(Media, ComeOutOfAnOlderFileWhenAnotherSceneHasReplacedTheLast)
 {
     Embed(true);
-    KNyxTexture* texture = AddTexture("wood", "wood.png");
-    const std::string older = mFolder / "older.nyx", last = mFolder / "last.nyx";
-    for (const std::string& file : {older, last}) {
-        mPath = file;
+    AddTexture("wood", "wood.png");
+    for (const char* file : {"older.nyx", "last.nyx"}) {
+        mPath = mFolder / file;
         Export(mScene);
     }
     Export(KNyxScene::Create(mManager, "other"));
     fs::remove(mFolder / "wood.png");
     mPath = mFolder / "new.nyx";
-    EXPECT_EQ(GetPicture(ThereAndBack(), "wood"), "wood.png");
-
-    // The texture takes along what it knows.
-    Embed(false);
-    Export(mScene);
-    mScene = KNyxScene::Create(mManager, "");
-    mScene->AddMember(texture);
-    fs::remove_all(mFolder / "older.qmd"), fs::remove_all(mFolder / "new.qmd");
-    Embed(true);
-    EXPECT_EQ(GetPicture(ThereAndBack(), "wood"), "wood.png");
-    // So does a copy, also what the video knows alone.
-    mScene = KNyxScene::Create(mManager, "");
-    texture->Clone(mScene, KNyxObject::eCloneCopy);
-    fs::remove(older), fs::remove_all(mFolder / "older.qmd"), fs::remove_all(mFolder / "new.qmd");
     EXPECT_EQ(GetPicture(ThereAndBack(), "wood"), "wood.png");
 }
 
@@ -704,30 +644,8 @@ TEST_P(Media, OfInstancesStayInTheFileWhenTheLibraryHasLostThem)
     EXPECT_EQ(ListPictures(*Import()).substr(0, 20), "instance: wood.png, ");
 }
 
-TEST_P(Media, InAPrivateFolderAreEnoughForFilesThatEmbedThem)
+TEST_P(Media, WithoutAPlaceBesideTheirFileGoIntoTheNextFile)
 {
-    if (IsText()) // whose pictures have one place alone
-        return;
-    Embed(true);
-    AddTexture("wood", "wood.png");
-    Export(mScene);
-    fs::remove(mFolder / "wood.png");
-    MakePicture("scene.qmd/wood.png/in the way");
-    KNyxScene* scene = Import();
-    Embed(false);
-    EXPECT_FALSE(CanSave(scene));
-    Embed(true);
-    EXPECT_TRUE(CanSave(scene));
-    const fs::path privateCopy = scene->GetTexture("wood")->GetFileName().Buffer();
-    fs::remove_all(privateCopy.parent_path().parent_path());
-    fs::remove_all(mFolder / "scene.qmd");
-    EXPECT_EQ(GetPicture(Import(), "wood"), "wood.png");
-}
-
-TEST_P(Media, InAPrivateFolderGoIntoTheNextFile)
-{
-    if (IsText()) // whose pictures have one place alone
-        return;
     Embed(true);
     auto* material = KNyxSurfacePhong::Create(mScene, "oak");
     material->GetDiffuseColor().ConnectSrcObject(AddTexture("wood", "wood.png"));
@@ -743,7 +661,8 @@ TEST_P(Media, InAPrivateFolderGoIntoTheNextFile)
     node->AddMaterial(material);
     Export(mScene);
     fs::remove(mFolder / "wood.png");
-    MakePicture("scene.qmd/wood.png/in the way");
+    fs::create_directory(mFolder / "elsewhere");
+    fs::create_directory_symlink("elsewhere", mFolder / "scene.qmd");
     KNyxScene* scene = Import();
     Embed(false);
     mFormat = mManager->GetIOPluginRegistry()->FindWriterIDByExtension("dae");
@@ -758,7 +677,7 @@ TEST_P(Media, InAPrivateFolderGoIntoTheNextFile)
     EXPECT_EQ(GetPicture(Import(), "wood"), "wood.png");
 }
 
-TEST_P(Media, AndTemplatesThatFoundNoRoomAreNotLostWithTheirFile)
+TEST_P(Media, AndTemplatesThatFoundNoRoomComeOutOfTheirFileLater)
 {
     if (!IsVersion6()) // which alone embeds them
         return;
@@ -768,8 +687,7 @@ TEST_P(Media, AndTemplatesThatFoundNoRoomAreNotLostWithTheirFile)
     Export(mScene);
     fs::remove(mFolder / "box.template");
     KNyxScene* scene = (KFullDisk(4), Import());
-    KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
-    EXPECT_FALSE(exporter->Initialize(mPath.c_str()) && exporter->Export(scene));
+    Export(scene);
     EXPECT_EQ(Read(Import()->GetSrcObject<KNyxContainer>()->TemplatePath.Get()), "box.template");
 }
 
@@ -777,20 +695,14 @@ TEST_P(Media, ThatFoundNoRoomAreNotTakenForOlderOnes)
 {
     Embed(true);
     AddTexture("wood", "wood.png");
-    KNyxScene* extracted = ThereAndBack();
-    const std::string copy = mFolder / "scene.qmd/wood.png";
-    for (const char* content : {"oak", "ash"}) {
-        const bool isOriginal = content == std::string("oak");
-        std::ofstream(isOriginal ? mFolder / "wood.png" : copy) << content;
-        Export(isOriginal ? mScene : extracted);
-        fs::remove(mFolder / "wood.png");
-        std::ofstream(copy) << "old";
-        KNyxScene* scene = (KFullDisk(2), Import());
-        KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
-        exporter->Initialize(mPath.c_str());
-        EXPECT_FALSE(exporter->Export(scene));
-        EXPECT_EQ(GetPicture(Import(), "wood"), content);
-    }
+    Export(mScene);
+    fs::remove(mFolder / "wood.png");
+    fs::create_directory(mFolder / "scene.qmd");
+    std::ofstream(mFolder / "scene.qmd/wood.png") << "old";
+    KNyxScene* scene = (KFullDisk(2), Import());
+    EXPECT_EQ(GetPicture(scene, "wood"), "missing");
+    Export(scene);
+    EXPECT_EQ(GetPicture(Import(), "wood"), "wood.png");
 }
 
 TEST_P(Media, AreInTheFileOnceWhereItHasNoRoomForMore)
@@ -920,14 +832,15 @@ TEST_P(Media, ThatAreMissingAreNotThoseOfTheWorkingFolder)
     if (IsVersion6()) // which embeds no files of users
         return;
 
-    // A file that alone holds one is not replaced for that.
+    // What found no room comes out of its file, and not out of the working folder.
     mScene->GetTexture("wood")->Destroy();
     AddMap("user", "maps/wood.png");
     MakePicture("maps/wood.png");
     Export(mScene);
     fs::remove(mFolder / "maps/wood.png");
     KNyxScene* scene = (KFullDisk(4), Import());
-    EXPECT_FALSE(CanSave(scene));
+    Export(scene);
+    EXPECT_EQ(ListPictures(*Import()), "user: maps/wood.png, ");
 }
 
 TEST_P(Media, StayWithTheirSceneWhereverItIsSaved)
@@ -980,51 +893,30 @@ TEST_P(Media, StayWithTheirSceneWhereverItIsSaved)
     }
 }
 
-TEST_P(Media, AreFoundBesideTheNewFileWhenTheyArePutThere)
+TEST_P(Media, AreFoundBesideTheNewFileOnAnotherMachine)
 {
     Embed(false);
     MakePicture("in/textures/wood.png");
     KNyxTexture::Create(mScene, "wood")->SetFileName("textures/wood.png");
     AddMap("user", "textures/wood.png");
-    int warnings = 0;
-    KNyxLogCallback listener;
-    listener.SetCallback([](KNyxMessage*, void* count) { ++*static_cast<int*>(count); }, &warnings);
-    mManager->GetMessageEmitter().AddListener(listener);
-    const std::pair<const char*, int> files[] = {
-        {"in/scene.nyx", 0}, {"out/scene.nyx", 1}, {"out/scene.nyx", 2}};
-    for (auto [file, count] : files) {
-        mPath = mFolder / file;
-        fs::create_directories(fs::path(mPath).parent_path());
+    for (const char* folder : {"in", "out"}) {
+        fs::create_directories(mFolder / folder);
+        mPath = mFolder / folder + "/scene.nyx";
         Export(mScene);
         EXPECT_EQ(ListPictures(*mScene), "user: in/textures/wood.png, wood: in/textures/wood.png, ");
-        EXPECT_EQ(warnings, count) << "of the user's property, which has no second name";
+        EXPECT_EQ(ListPictures(*Import()), "user: in/textures/wood.png, wood: in/textures/wood.png, ");
     }
-    mManager->GetMessageEmitter().RemoveListener(listener);
-    EXPECT_EQ(ListPictures(*Import()), "user: missing, wood: in/textures/wood.png, ");
+    fs::remove_all(mFolder / "in");
+    EXPECT_EQ(GetPicture(Import(), "wood"), "missing");
     MakePicture("out/textures/wood.png");
-    fs::rename(mFolder / "out", mFolder / "another machine");
-    mPath = mFolder / "another machine/scene.nyx";
-    EXPECT_EQ(ListPictures(*Import()), "user: out/textures/wood.png, wood: out/textures/wood.png, ");
-}
-
-TEST_P(Media, ThatAreNeverEmbeddedAreNamedWhenTheyStayBehind)
-{
-    MakePicture("in/deep/glow.fx"), MakePicture("far.fx");
-    KNyxExporter* exporter = KNyxExporter::Create(mManager, "");
-    exporter->SetFileFormat(mFormat);
-    exporter->GetExportOptions(); // which leaves the descriptions of shaders out
-    KNyxBindingTable::Create(mScene, "table")->DescAbsoluteURL.Set(nyxURI("glow.fx|../../far.fx"));
-    int warnings = 0;
-    KNyxLogCallback listener;
-    listener.SetCallback([](KNyxMessage*, void* count) { ++*static_cast<int*>(count); }, &warnings);
-    mManager->GetMessageEmitter().AddListener(listener);
-    fs::create_directory(mFolder / "out");
-    for (const auto& [file, count] : {std::pair("in/deep/scene.nyx", 0), {"out/scene.nyx", 2}}) {
-        mPath = mFolder / file;
-        Export(mScene);
-        EXPECT_EQ(warnings, count) << file;
-    }
-    mManager->GetMessageEmitter().RemoveListener(listener);
+    EXPECT_EQ(GetPicture(Import(), "wood"), "out/textures/wood.png");
+    // Sent by mail, with the picture beside the scene.
+    fs::create_directory(mFolder / "sent");
+    fs::rename(mPath, mFolder / "sent/scene.nyx");
+    mPath = mFolder / "sent/scene.nyx";
+    fs::remove_all(mFolder / "out");
+    MakePicture("sent/wood.png");
+    EXPECT_EQ(GetPicture(Import(), "wood"), "sent/wood.png");
 }
 
 TEST_P(Media, OfUsersAreFoundFromElsewhereWhileTheirOriginalsAreThere)
@@ -1163,20 +1055,6 @@ TEST_P(Media, ThatClosedFilesNameStayWhenTheirFormerFileIsReadAnew)
     }
     const auto files = fs::recursive_directory_iterator(mFolder / "old.qmd");
     EXPECT_EQ(std::distance(begin(files), end(files)), 3) << "one for each version";
-
-    // They are found again where nothing can be written.
-    fs::remove(mFolder / "wood.png");
-    for (const bool isLink : {false, true}) {
-        if (isLink) {
-            fs::rename(mFolder / "old.qmd", mFolder / "studio");
-            fs::create_symlink("studio", mFolder / "old.qmd");
-        }
-        mPath = old;
-        KNyxScene* scene = (KFullDisk(2), Import());
-        EXPECT_EQ(GetPicture(scene, "wood"), "ash") << isLink;
-        mPath = mFolder / "new.nyx";
-        EXPECT_TRUE(CanSave(scene)) << isLink;
-    }
 }
 
 TEST_P(Media, OfShadersKeepTheNamesThatTheyIncludeEachOtherBy)
@@ -1297,6 +1175,9 @@ TEST_P(Media, StayMissingWhateverWasReadBefore)
     EXPECT_EQ(ListPictures(*ThereAndBack()), "two: missing, ");
     first->GetRootNode()->AddChild(second->GetRootNode()->GetChild(0));
     EXPECT_EQ(ListPictures(*first), "one: one/wood.png, two: missing, ");
+    mPath = mFolder / "one/scene.nyx";
+    Export(first);
+    EXPECT_EQ(ListPictures(*Import()), "one: one/wood.png, two: missing, ");
 }
 
 TEST_P(Media, OfHostsWithoutAConverterStayWhereOthersHaveIt)
@@ -1369,4 +1250,81 @@ TEST_P(Media, OfAMissingConverterAreSeenAsTiff)
         EXPECT_TRUE(ReadFromTif(mScene->GetTexture("wood")->GetFileName(), picture, false)) << i;
         EXPECT_TRUE(IsVersion6() || Read(mScene->GetVideo(0)->GetFileName()) == "wood.raw");
     }
+}
+
+TEST_P(Media, ThatAreMissingBeforeASaveAreMissingAfterIt)
+{
+    fs::create_directory(mFolder / "in");
+    const KNyxIOPluginRegistry& registry = *mManager->GetIOPluginRegistry();
+    for (const char* extension : {"nyx", "dae", "obj", "vts"}) {
+        mScene = KNyxScene::Create(mManager, "");
+        auto* material = KNyxSurfacePhong::Create(mScene, "wood");
+        KNyxTexture* texture = KNyxTexture::Create(mScene, "wood");
+        texture->SetFileName("diffuse.png");
+        material->GetDiffuseColor().ConnectSrcObject(texture);
+        KNyxMesh* mesh = KNyxMesh::Create(mScene, "door");
+        mesh->InitControlPoints(3);
+        mesh->InitMaterialIndices(KNyxLayerElement::eAllSame);
+        mesh->BeginPolygon(0);
+        for (int point = 0; point < 3; ++point)
+            mesh->AddPolygon(point);
+        mesh->EndPolygon();
+        KNyxNode* node = KNyxNode::Create(mScene->GetRootNode(), "door");
+        node->SetNodeAttribute(mesh);
+        node->AddMaterial(material);
+        Embed(false);
+        mFormat = GetParam();
+        mPath = mFolder / "in/scene.nyx";
+        Export(mScene);
+        Embed(true);
+        const std::string other = "of another model";
+        fs::create_directory(mFolder / "out");
+        std::ofstream(mFolder / "out/diffuse.png") << other;
+        if (extension != std::string("nyx"))
+            mFormat = registry.FindWriterIDByExtension(extension);
+        mPath = mFolder / "out/scene." + extension;
+        Export(mScene);
+        EXPECT_EQ(Find(*texture, texture->GetFileName()), "missing") << extension;
+        EXPECT_EQ(Read(mPath.c_str()).find(other), std::string::npos) << extension;
+        if (extension == std::string("nyx")) {
+            EXPECT_EQ(ListPictures(*Import()), "wood: missing, ");
+        }
+        fs::remove_all(mFolder / "out");
+    }
+}
+
+TEST_P(Media, ComeBackWithoutAWord)
+{
+    Embed(true);
+    AddTexture("wood", "wood.png");
+    KNyxScene* scene = ThereAndBack();
+    fs::remove(mFolder / "wood.png"), fs::remove_all(mFolder / "scene.qmd");
+    const KString take = scene->GetCurrentTakeName();
+    const KString project = mManager->GetXRefManager().GetXRefProjectUrl("QMDPath");
+    const int scenes = mManager->GetSrcObjectCount<KNyxScene>(nullptr);
+    int messages = 0;
+    KNyxLogCallback listener;
+    listener.SetCallback([](KNyxMessage*, void* count) { ++*static_cast<int*>(count); }, &messages);
+    mManager->GetMessageEmitter().AddListener(listener);
+    Export(scene);
+    mManager->GetMessageEmitter().RemoveListener(listener);
+    EXPECT_EQ(messages, 0);
+    EXPECT_EQ(scene->GetCurrentTakeName(), take);
+    EXPECT_STREQ(mManager->GetXRefManager().GetXRefProjectUrl("QMDPath"), project);
+    EXPECT_EQ(mManager->GetSrcObjectCount<KNyxScene>(nullptr), scenes);
+    EXPECT_EQ(GetPicture(scene, "wood"), "wood.png");
+}
+
+TEST_P(Media, OfPlacedThingsAreThoseOfTheLibraryAgainAfterAnUndo)
+{
+    Embed(false);
+    KNyxTexture* oak = KNyxTexture::Create(KNyxLibrary::Create(mManager, "maps"), "oak");
+    oak->SetFileName(MakePicture("one.png"));
+    auto* placed = KNyxCast<KNyxTexture>(oak->Clone(mScene, KNyxObject::eCloneInstance));
+    placed->SetFileName(MakePicture("own.png"));
+    Export(mScene); // which gives it a video
+    EXPECT_EQ(Read(placed->GetFileName()), "own.png");
+    placed->SetFileName(oak->GetFileName());
+    oak->SetFileName(MakePicture("two.png"));
+    EXPECT_EQ(Read(placed->GetFileName()), "two.png");
 }

@@ -321,13 +321,6 @@ TEST_P(Nyx5, KeepsMeshesWithTheirShadingAndMedia)
     light = scene->FindNodeByName("lamp")->GetLight();
     EXPECT_EQ(light->FileName.Get(), wood->GetFileName());
     EXPECT_FALSE(light->GetGroundProjection());
-
-    // Another scene takes the texture over, and replaces the file.
-    std::filesystem::remove_all(std::filesystem::path(mPath).replace_extension(".qmd"));
-    mScene = KNyxScene::Create(mManager, "");
-    mScene->AddMember(wood);
-    Export(mScene);
-    EXPECT_TRUE(FileExist(wood->GetFileName()));
 }
 
 TEST_P(Nyx5, KeepsThePlaceOfAHeadWithShapesForSounds)

@@ -139,6 +139,12 @@ TEST_P(Nyx7Reader, LetsThePluginsKnow)
               "KNyxEventPreExport KNyxEventPreExport KNyxEventPostImport KNyxEventPostImport ");
 }
 
+TEST_P(Nyx7Reader, TakesNoNodeWithoutANameForTheDefaultCamera)
+{
+    mScene->GetRootNode()->AddChild(KNyxNode::Create(mScene, ""));
+    EXPECT_STREQ(ThereAndBack()->GetGlobalCameraSettings().GetDefaultCamera(), "Producer Perspective");
+}
+
 TEST_P(Nyx7Reader, BringsBackProducerCameras)
 {
     KNyxGlobalCameraSettings& cameras = mScene->GetGlobalCameraSettings();

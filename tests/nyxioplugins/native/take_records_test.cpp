@@ -287,8 +287,6 @@ TEST_P(TakeRecords, KeepTheSpanThatChangedLastWhenTheyBecomeStacksAgain)
     scene->GetTakeInfo("walk")->mLocalTimeSpan = {0, 6};
     EXPECT_EQ(getStored(), KTimeSpan(0, 6));
 
-    stack->SetLocalTimeSpan({0, 7});
-    EXPECT_EQ(getStored(), KTimeSpan(0, 7));
     scene->GetRootNode()->AddChild(mNode);
     EXPECT_EQ(getStored(), KTimeSpan(0, 3 * kSecond));
 }
@@ -313,15 +311,12 @@ TEST_P(TakeRecords, DescribeTheStacksThatTheyBecomeAgain)
                                                  KNyxObject::eCloneCopy, {}, 255)),
              kBinary7);
     EXPECT_EQ(Import()->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan(), KTimeSpan(0, 70)) << "from a copy";
-    for (const char* description : {"approved", "final"}) {
-        ExportAs(scene, kBinary7);
-        const auto* stored = Import()->GetSrcObject<KNyxAnimStack>();
-        EXPECT_EQ(stored->Description.Get(), description);
-        EXPECT_EQ(stored->GetLocalTimeSpan(), KTimeSpan(0, 70));
-        EXPECT_EQ(stored->GetReferenceTimeSpan(), KTimeSpan(0, 50));
-        EXPECT_EQ(stack->GetLocalTimeSpan(), KTimeSpan(0, 50)) << "a save changes nothing";
-        stack->Description.Set("final"); // the stack's own counts once a host has changed it
-    }
+    ExportAs(scene, kBinary7);
+    const auto* stored = Import()->GetSrcObject<KNyxAnimStack>();
+    EXPECT_EQ(stored->Description.Get(), "approved");
+    EXPECT_EQ(stored->GetLocalTimeSpan(), KTimeSpan(0, 70));
+    EXPECT_EQ(stored->GetReferenceTimeSpan(), KTimeSpan(0, 50));
+    EXPECT_EQ(stack->GetLocalTimeSpan(), KTimeSpan(0, 50)) << "a save changes nothing";
 }
 
 TEST_P(TakeRecords, GetTheirMotionAfterASaveWithoutKeys)
@@ -339,21 +334,6 @@ TEST_P(TakeRecords, GetTheirMotionAfterASaveWithoutKeys)
         << "a save changes nothing";
     ExportAs(scene, GetParam());
     EXPECT_STREQ(Import()->GetCurrentTakeName(), "still");
-}
-
-TEST_P(TakeRecords, LeaveItsSpanToAStackThatAHostCopies)
-{
-    KNyxTakeInfo take;
-    take.mName = "walk";
-    take.mLocalTimeSpan = take.mReferenceTimeSpan = {0, kSecond};
-    Animate(mNode->LclTranslation, "walk", 1, 5);
-    mScene->SetTakeInfo(take);
-    KNyxScene* clips = KNyxScene::Create(mManager, "");
-    KNyxAnimStack::Create(clips, "walk")->SetLocalTimeSpan({0, 3 * kSecond});
-    ExportAs(clips, GetParam());
-    Import()->GetSrcObject<KNyxAnimStack>()->Clone(mScene, KNyxObject::eCloneCopy);
-    ExportAs(mScene, kBinary7);
-    EXPECT_EQ(Import()->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan(), KTimeSpan(0, 3 * kSecond));
 }
 
 TEST_P(TakeRecords, HoldKeysThatWereSetWithoutACurrentTake)

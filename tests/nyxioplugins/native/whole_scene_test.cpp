@@ -165,6 +165,30 @@ TEST_P(WholeScene, StaysAsItIsWhenItIsWritten)
     }
 }
 
+TEST_P(WholeScene, LivesOnInTheSceneOfAnotherManager)
+{
+    auto merge = [&](KNyxSdkManager& manager) {
+        KNyxScene* scene = KNyxScene::Create(mManager, "merged");
+        KNyxScene* part = MakeWholeScene(manager, mFolder / ".");
+        while (KNyxNode* node = part->GetRootNode()->GetChild(0))
+            scene->GetRootNode()->AddChild(node);
+        &manager == mManager ? part->Destroy() : manager.Destroy();
+        return scene;
+    };
+    KNyxScene* expected = merge(*mManager);
+    KNyxScene* merged = merge(*KNyxSdkManager::Create());
+    const KLosses losses = {{"bindings are numbered", "(BindingTable root|BindingOperator sum)"},
+                            {"nobody owns the thumbnail of a clip", "^AnimStack walk \\| thumbnail"}};
+    EXPECT_EQ(FindSurprises(Describe(*expected), Describe(*merged), losses), "");
+    EXPECT_TRUE(merged->FindNodeByName("layered")->GetMesh() && merged->GetSrcObject<KNyxTexture>());
+    KDescription inFiles[2];
+    for (int i : {0, 1}) {
+        mScene = i ? merged : expected;
+        inFiles[i] = Describe(*ThereAndBack());
+    }
+    EXPECT_EQ(FindSurprises(inFiles[0], inFiles[1], losses), "");
+}
+
 TEST_P(WholeScene, CarriesItsMediaFromFileToFile)
 {
     if (IsVersion6() && IsText())

@@ -58,6 +58,8 @@ TEST_F(ObjReader, ReadsFaces)
     }
     ASSERT_TRUE(Read(kSquare));
     EXPECT_EQ(mMessage, "Object not supported : points without faces\n");
+    ASSERT_TRUE(Read(""));
+    EXPECT_EQ(mMessage, "The file has no geometry\n");
 }
 
 TEST_F(ObjReader, RefusesDamageAndNamesItsLine)
@@ -143,6 +145,7 @@ TEST_F(ObjReader, FindsMaterialsAndTheirPictures)
         text += "usemtl "s + name + "\nf 1 2 3\n";
     ASSERT_TRUE(Read(text));
     EXPECT_EQ(mMessage, "Unable to load material library\nUnable to read material \"nowhere\" in .mtl file\n"
+                        "Not found: pictures (1): \"1 lost one.png\"\n"
                         "Not read: map_Bump (1): \"Material 2\"\nNot read: norm (1): \"Material 2\"\n");
     EXPECT_THAT(IndicesOf(Mesh()->GetLayer(0)->GetMaterials()), ElementsAre(-1, 0, 1, 2, -1, 3, 0, -1));
     ASSERT_EQ(Node()->GetMaterialCount(), 4);
@@ -187,7 +190,8 @@ TEST_F(ObjReader, RationalBSplinesBecomeNurbs)
                      "end\ncstype bspline\nsurf 0 1 0 1 1 2\nparm u 0 0 0 1 1 1\nparm v 0 0 1 1\nend\n" +
                      surface));
     EXPECT_EQ(mMessage, "Object not supported : surf that is no rational B-spline\n"
-                        "Dropped the surface in line 19: it lacks control points or knots\n");
+                        "Dropped the surface in line 19: it lacks control points or knots\n"
+                        "Not found: pictures (1): \"a.png\"\n");
     ASSERT_EQ(mScene->GetRootNode()->GetChildCount(), 2);
     const auto* nurb = KNyxCast<KNyxNurb>(Node("A2")->GetNodeAttribute());
     ASSERT_TRUE(nurb);

@@ -213,24 +213,6 @@ TEST_F(VtsFiles, GoOnToTheEndOfTheMotion)
     EXPECT_NEAR(Node("arm")->GetGlobalFromCurrentTake(GetFrameTime(40)).GetT()[1], 5, 1e-4);
 }
 
-TEST_F(VtsFiles, GainNoNodesOnTheWayThroughOtherFormats)
-{
-    AddAll();
-    Node("eye")->SetTarget(nullptr);
-    std::vector<std::string> first;
-    for (int round = 0; round < 3; ++round) {
-        mExtension = "vts";
-        ASSERT_TRUE(Export("out.vts") && Import("out.vts")) << mError;
-        std::vector<std::string> names;
-        for (KNyxNodeWalk walk(*mScene->GetRootNode()); const KNyxNode* node = walk.Next();)
-            names.push_back(std::to_string(walk.GetDepth()) + node->GetName());
-        first = round == 0 ? names : first;
-        EXPECT_THAT(names, testing::UnorderedElementsAreArray(first));
-        mExtension = "dae";
-        ASSERT_TRUE(Export("out.dae") && Import("out.dae")) << mError;
-    }
-}
-
 TEST_F(VtsFiles, KeepTheShapeOfMeshesWhateverTheyInherit)
 {
     const auto listPoints = [&] {
@@ -326,7 +308,8 @@ TEST_F(VtsFiles, GiveAMeshWithoutANodeItsPlaceGroupsAndMaps)
         PutWood(mesh, db);
     });
     ASSERT_TRUE(Import("in.vts")) << mError;
-    EXPECT_EQ(mMessage, "Shown: meshes that the file hides (1): \"default\"\n"
+    EXPECT_EQ(mMessage, "Not found: pictures (2): \"a.png\", \"b.png\"\n"
+                        "Shown: meshes that the file hides (1): \"default\"\n"
                         "Not read: pictures for other than the color, of materials (1): \"wood\"\n");
     ASSERT_EQ(Mesh()->GetControlPointsCount(), 9);
     EXPECT_EQ(Mesh()->GetControlPoints()[Mesh()->GetPolygonVertex(2, 0)], KNyxVector4(1, 3, -2, 0));

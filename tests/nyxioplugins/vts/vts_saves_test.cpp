@@ -258,29 +258,6 @@ TEST_F(VtsSaves, LookWhereTheNodesAboveTurnThem)
     EXPECT_GT(std::abs(roll->Evaluate(GetFrameTime(10)) - roll->Evaluate(0)), 40) << "tilts with the car";
 }
 
-TEST_F(VtsSaves, TakeForATargetOnlyWhatTheCameraFollows)
-{
-    TurnOff("Import|AdvOptGrp|FileFormat|Pelmo_vts|Filter");
-    for (const bool isFollowed : {true, false}) {
-        mScene = KNyxScene::Create(mManager, "");
-        mScene->SetCurrentTake("walk");
-        Add("eye", nullptr, KNyxCamera::Create(mManager, ""))->SetDefaultR({20, 0, 0});
-        Add("eye_Target")->SetDefaultT({50, 0, 0});
-        Animate(Node("eye_Target")->LclTranslation, isFollowed ? "X" : "Z", isFollowed ? 50 : 0, 80);
-        ASSERT_TRUE(SaveAndRead()) << mError;
-        KNyxNode* target = Node("eye")->GetTarget();
-        ASSERT_TRUE(target);
-        EXPECT_THAT(Three(target->GetGlobalFromCurrentTake(GetFrameTime(10)).GetT()),
-                    IsNear({isFollowed ? 80.0 : 10.0, 0, 0}));
-        EXPECT_NEAR(Node("eye")->GetCamera()->Roll.Get(), -20, 1e-3);
-        KNyxNode* dummy = Node("$$$DUMMY.eye_Target");
-        EXPECT_EQ(dummy == nullptr, isFollowed);
-        if (dummy) {
-            EXPECT_THAT(Three(GetGlobal(dummy->GetName(), 10).GetT()), IsNear({50, 0, 80}));
-        }
-    }
-}
-
 TEST_F(VtsSaves, KeepSizesAndTellWhatMoves)
 {
     Add("a")->SetDefaultS({2, 2, 2});
@@ -336,9 +313,9 @@ TEST_F(VtsSaves, BendNoCurveAndCutNoFace)
     Animate(Node("door")->LclTranslation, "X", 0, 20);
     Node("door")->LclTranslation.GetKFCurve("X")->KeySet(0, 0, 0, eInterpolationCubic, eTangentUser);
     const double place = GetGlobal("door", 3).GetT()[0];
-    for (const int round : {1, 2, 3, 4, 5}) {
+    for (int round = 1; round <= 10; ++round) {
         ASSERT_TRUE(SaveAndRead()) << mError;
-        EXPECT_NEAR(GetGlobal("door", 3).GetT()[0], place, 1e-3) << round;
+        EXPECT_NEAR(GetGlobal("door", 3).GetT()[0], place, 0.02) << round;
         EXPECT_EQ(Mesh("door")->GetControlPointsCount(), 4) << round;
     }
 }

@@ -5,6 +5,7 @@
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
+#include "nyxfilesdk/animation/stacks/take_stacks.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
@@ -342,6 +343,58 @@ TEST_F(SceneConversion, KeepsThePosesOfTakesWithoutKeys)
         EXPECT_EQ(gate->LclTranslation.GetKFCurveNode(false, take)->KeyGetCount(), 0)
             << "a key may lie before all others of the clip";
     }
+}
+
+TEST_F(SceneConversion, LeavesClipsAsTheyAreHoweverOftenItComes)
+{
+    KNyxNode* node = Make("node", mRoot);
+    node->LclTranslation.Set({3.3, 1.1, -2.7});
+    node->LclRotation.Set({10, 20, 30});
+    KNyxLight* lamp = KNyxLight::Create(mScene, "lamp");
+    lamp->DecayType.Set(KNyxLight::eQuadratic);
+    node->SetNodeAttribute(lamp);
+    constexpr const char* kClips[] = {"still", "posed", "moving"};
+    for (const char* clip : kClips) {
+        for (KNyxProperty property : {KNyxProperty(node->LclTranslation), KNyxProperty(node->LclRotation),
+                                      KNyxProperty(lamp->Intensity), KNyxProperty(lamp->DecayStart)})
+            property.GetKFCurveNode(true, clip);
+    }
+    node->LclTranslation.GetKFCurve("X", "posed")->SetValue(8);
+    constexpr KTime kSecond = KTime::kTicksPerSecond;
+    for (int i : {0, 1})
+        node->LclRotation.GetKFCurve("Y", "moving")->KeyAppendFast(kSecond * i, 50.0f * float(i));
+    auto getPlaces = [&] {
+        std::vector<KNyxXMatrix> places;
+        for (const char* clip : kClips) {
+            mScene->SetCurrentTake(clip);
+            for (int frame : {0, 10})
+                places.push_back(node->GetGlobalFromCurrentTake(kSecond / 30 * frame));
+        }
+        return places;
+    };
+    const std::vector<KNyxXMatrix> before = getPlaces();
+    const Axes axes = mScene->GetGlobalSettings().GetAxisSystem();
+    const Unit unit = mScene->GetGlobalSettings().GetSystemUnit();
+    for (int i = 0; i < 64; ++i) {
+        Unit::Inch.ConvertScene(mScene);
+        Axes::ZarnZUp.ConvertScene(mScene);
+        if (i < 2)
+            mRoot->ResetPivotSetAndConvertAnimation();
+        axes.ConvertScene(mScene);
+        unit.ConvertScene(mScene);
+    }
+    const std::vector<KNyxXMatrix> after = getPlaces();
+    for (size_t i = 0; i < after.size(); ++i)
+        EXPECT_EQ(KgeAMatrixCompare(after[i], before[i], 1e-4), 0) << i;
+    const KStackTakes inFile(*mScene);
+    auto countKeys = [&](KNyxProperty property, const char* clip) {
+        return property.GetKFCurveNode(false, clip)->KeyGetCount();
+    };
+    for (const char* clip : kClips) {
+        EXPECT_EQ(countKeys(node->LclTranslation, clip), clip == kClips[1] ? 1 : 0) << clip;
+        EXPECT_EQ(countKeys(lamp->Intensity, clip) + countKeys(lamp->DecayStart, clip), 0) << clip;
+    }
+    EXPECT_EQ(countKeys(node->LclRotation, "still") + countKeys(node->LclRotation, "posed"), 0);
 }
 
 TEST_F(SceneConversion, TakesAlongTheAnimationInLayers)

@@ -85,7 +85,6 @@ TEST_F(Pivots, OfInstancesFollowTheirOriginals)
     } cases[] = {
         {instance, {90, 0, 0}, {7, 7, 7}},
         {next, {90, 0, 0}, {7, 7, 7}},
-        {free, {5, 0, 0}, {7, 7, 7}},
         {partly, {90, 0, 0}, {1, 2, 3}},
     };
     for (const auto& [node, rotation, pivot] : cases) {
@@ -101,13 +100,15 @@ TEST_F(Pivots, OfInstancesFollowTheirOriginals)
 
         // As a save does it. Only what the host has set itself becomes the node's own.
         node->UpdatePropertiesFromPivotsAndLimits();
-        EXPECT_EQ(node->PreRotation.GetValueInheritType(), node == free ? eOverride : eInherit);
+        EXPECT_EQ(node->PreRotation.GetValueInheritType(), eInherit);
         EXPECT_EQ(node->RotationPivot.GetValueInheritType(), node == partly ? eOverride : eInherit);
         for (KNyxInheritType type :
              {node->RotationOrder.GetValueInheritType(), node->ScalingMaxX.GetValueInheritType(),
               node->ScalingMin.GetValueInheritType(), node->ScalingMax.GetValueInheritType()})
             EXPECT_EQ(type, eInherit);
     }
+    EXPECT_EQ(free->GetPreRotation(kSource), KNyxVector4(5, 0, 0));
+    EXPECT_EQ(free->GetRotationPivot(kSource), KNyxVector4(0, 0, 0)) << "it keeps all its own";
 }
 
 TEST_F(Pivots, StayWhenThePropertiesSayNothing)

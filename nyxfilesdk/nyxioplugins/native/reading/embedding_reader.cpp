@@ -13,6 +13,7 @@
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
+#include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/images/video.h"
 
@@ -37,64 +38,17 @@ bool ExtractContent(KRecordReader& in, KMediaFile& file)
 {
     if (!in.NextBytes([&](std::span<const char> bytes) { return file.Write({bytes.data(), bytes.size()}); }))
         return false;
-    if (file.Finish(KNyxImpl::Of(in.GetFile()).mFilesOfOthers))
+    if (file.Finish())
         return true;
     in.GetError().SetLastErrorID(KNyxReaderErrors::eFileNotCreated);
     return false;
 }
 
-/// Reads the content of the open block once more.
-bool HoldsContent(KRecordReader& in, const KString& path)
-{
-    KFileComparison file(path);
-    in.GetFile().FieldReadResetPosition();
-    auto content = in.Open("Content");
-    return in.NextBytes([&](std::span<const char> bytes) {
-        file.Add({bytes.data(), bytes.size()});
-        return true;
-    }) && file.IsSame();
-}
-
 struct KEmbeddedFile
 {
-    KString name;
+    KString name; // as seen from the media folder
     KString path; // empty when it is not there
-    KString storedName = name;
 };
-
-/// Writes the content of the open record into the folder.
-bool WriteInto(KRecordReader& in, const KString& folder, KEmbeddedFile& file)
-{
-    KMediaFile media(folder, file.name);
-    if (media.GetName().IsEmpty() || !ExtractContent(in, media))
-        return false;
-    file.path = KCleanPath(media.GetPath());
-    if (file.path != GetPathInFolder(folder, file.name))
-        file.name = media.GetName();
-    return true;
-}
-
-/// The same where the folder may belong to another user, who has opened the file before. An older file with
-/// this content will do, and what is new goes into the private folder.
-bool Extract(KRecordReader& in, const KString& folder, KEmbeddedFile& file)
-{
-    if (WriteInto(in, folder, file))
-        return true;
-    const KString copy =
-        FindMediaFile(folder, file.name, [&](const KString& path) { return HoldsContent(in, path); });
-    if (!copy.IsEmpty()) {
-        file.name = copy;
-        return true;
-    }
-    if (!KDirectoryExist(folder) || platform::IsWritable(folder))
-        return false;
-    in.GetFile().FieldReadResetPosition();
-    auto content = in.Open("Content");
-    if (!WriteInto(in, KNyxImpl::Of(in.GetFile()).GetPrivateDirectory(), file))
-        return false;
-    file.name = file.path;
-    return true;
-}
 
 /// A property that names files, with "|" between them.
 struct KConsumer
@@ -144,18 +98,26 @@ public:
     void ReadFile(KRecordReader& in, const KString& folder)
     {
         KEmbeddedFile& file = mFiles.emplace_back();
+        KString original;
         in.Get("Filename", file.name);
-        file.storedName = file.name;
+        in.Get("Original", original);
         if (auto content = in.Open("Content")) {
-            const bool isThere = Extract(in, folder, file);
+            KMediaFile media(folder, file.name, KNyxImpl::Of(in.GetFile()).GetOldFile(file.name));
+            const bool isThere = ExtractContent(in, media);
             in.CheckFile("Content");
-            if (!isThere) { // those who use it keep what they have
+            if (!isThere)
                 in.AddNotice(KString("The embedded file \"") + file.name + "\" was not extracted");
-                ForEachConsumer(in, [&](const KNyxProperty& user, int index) {
-                    LeaveMediaInFile(in, *user.GetNyxObject(), KNyxXRefManager::GetUrl(user, index));
-                });
+            if (media.GetName().IsEmpty()) // it leads out of the folder: those who use it keep what they have
                 return;
-            }
+            file.path = KCleanPath(media.GetPath());
+            const KString ownFolder =
+                ChangeFileExtension(in.GetFile().GetFullFilePath(in.GetFile().GetFilename()), ".qmd");
+            NoteMediumInFile(*in.GetDocument(), in.GetFile(),
+                             original.IsEmpty() ? file.path : MakeFullPath(ownFolder, original), file.path);
+            if (!isThere) // beside the scene another file may have the name
+                file.name = file.path;
+            else if (file.path != GetPathInFolder(folder, file.name))
+                file.name = media.GetName();
         }
         if (const KString path = GetPathInFolder(folder, file.name); file.path.IsEmpty() && FileExist(path))
             file.path = path;
@@ -178,9 +140,6 @@ public:
         });
         std::ranges::for_each(mConsumers, PointToFiles);
         for (const auto& [property, files] : mConsumers) {
-            for (const auto& [index, file] : files)
-                NoteUnpackedMedia(in, *property.GetNyxObject(), KNyxXRefManager::GetUrl(property, index),
-                                  file->path, file->storedName);
             if (const auto* video = KNyxCast<KNyxVideo>(property.GetNyxObject());
                 video && property == video->Path)
                 CorrectTextures(*video, files.begin()->second->path, in.GetFile());
@@ -196,8 +155,13 @@ private:
         KNyxObject* object = nullptr;
         KString name;
         for (int index = 0; consumers && in.Get("Consumer", object, name, index);) {
-            if (const KNyxProperty user = KNyxProperty::GetRootOf(object).FindHierarchical(name);
-                user.IsValid())
+            KNyxProperty user = KNyxProperty::GetRootOf(object).FindHierarchical(name);
+            // What an instance has from a missing original, it goes on inheriting.
+            const KNyxObject* holder = user.IsValid() ? KNyxXRefManager::GetHolder(user) : nullptr;
+            if (holder && FindMissingOriginal(*holder))
+                user = KNyxPropertyHandle(holder->GetPropertyHandle().GetPage(),
+                                          user.GetPropertyHandle().GetId());
+            if (user.IsValid())
                 use(user, index);
         }
     }
@@ -271,9 +235,10 @@ void HandOverMediaFolder(KRecordReader& in)
     // A file may not tell where its own media lie: later files would find theirs there, too.
     if (KNyxProperty told = in.GetDocument()->FindProperty("nyx_qmd"); told.IsValid())
         told.Destroy();
+    const KString& privateFolder = KNyxImpl::Of(in.GetFile()).mPrivateDirectory;
     KString folder = in.GetFile().GetMediaDirectory(true);
-    if (folder == kGetTempPath())
-        folder = KNyxImpl::Of(in.GetFile()).mPrivateDirectory;
+    if (folder == kGetTempPath() || !privateFolder.IsEmpty())
+        folder = privateFolder;
     if (folder.IsEmpty() || !KDirectoryExist(folder))
         return;
     if (KDir().IsEmpty(folder))

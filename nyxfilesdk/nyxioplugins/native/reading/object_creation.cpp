@@ -142,12 +142,17 @@ kNyxClassId FindClassOfKind(KRecordReader& in, const KString& type, const KObjec
     return base.Is(KNyxClassKind::eConstraint) ? FindOrRegisterClass(manager, type, in.mHead.subtype) : base;
 }
 
-KNyxObject* CreateInstance(KNyxObject& original, const KString& name)
+KNyxObject* CreateInstance(KRecordReader& in, KNyxObject& original, const KString& name)
 {
     const bool isLoaded = original.ContentIsLoaded() || original.ContentLoad();
     if (!isLoaded && !dynamic_cast<const halvoran::platform::assets::IAssetInstance*>(&original))
         return &original;
-    KNyxObject* instance = original.Clone(nullptr, KNyxObject::eCloneInstance);
+    // Geometries have their own points in the file.
+    const KNyx& file = in.GetFile();
+    const bool hasPoints =
+        original.Is(KNyxGeometry::ClassId) &&
+        (file.FieldGetInstanceCount("Vertices") > 0 || file.FieldGetInstanceCount("Points") > 0);
+    KNyxObject* instance = hasPoints ? nullptr : original.Clone(nullptr, KNyxObject::eCloneInstance);
     // Classes without a way of their own have nothing but their properties.
     if (!instance)
         instance = KNyxCast<KNyxObject>(
@@ -258,7 +263,7 @@ KNyxObject* CreateObject(KRecordReader& in, const KString& type, const KObjectKi
     if (!head.original && !head.originalName.IsEmpty() && in.mReferences)
         head.original = in.mReferences->ReplaceMissing(in, head.originalName, newClass);
     if (head.original && (!kind || head.original->IsRuntime(classId))) {
-        KNyxObject* instance = CreateInstance(*head.original, head.name);
+        KNyxObject* instance = CreateInstance(in, *head.original, head.name);
         if (instance && instance != head.original)
             DropCopiedParts(*instance);
         return instance;

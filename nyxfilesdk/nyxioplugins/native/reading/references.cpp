@@ -1,14 +1,15 @@
 #include "nyxfilesdk/nyxioplugins/native/reading/references.h"
 
+#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/document_info.h"
-#include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/native/reading/object_creation.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/property_templates.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/utilities/images/video.h"
@@ -63,18 +64,13 @@ bool ComesFrom(const KNyxDocument& document, const std::unordered_set<KString>& 
     return false;
 }
 
-/// By their names, and by the identities of those that have one. Of objects with one name the first one
-/// counts: the others joined the document after the reference was written.
-std::unordered_map<KString, KNyxObject*> ListByName(const KNyxDocument& document)
+/// The first of those with one text: their name, or their identity.
+template <class Text>
+std::unordered_map<KString, KNyxObject*> ListBy(Text getText, const KNyxDocument& document)
 {
     std::unordered_map<KString, KNyxObject*> members;
-    for (int i = 0; KNyxObject* member = document.GetSrcObject(i); ++i) {
-        if (const KString identity = GetIdentity(*member); !identity.IsEmpty())
-            members.try_emplace(identity, member);
-        KNyxObject*& first = members.try_emplace(GetNameInFile(*member), member).first->second;
-        if (GetPlaceStamp(*member) < GetPlaceStamp(*first))
-            first = member;
-    }
+    for (int i = 0; KNyxObject* member = document.GetMember(i); ++i)
+        members.try_emplace(getText(*member), member);
     return members;
 }
 
@@ -139,37 +135,77 @@ void KReadReferences::ReadSection(KRecordReader& in, const KNyxDocumentInfo* fil
     }
 }
 
-/// Of documents with one path the last one counts. But what lies in a file that is named here comes before
-/// what another project calls the same.
+/// All that have their identity in an open document of their path, then the rest by name. What lies in a file
+/// that is named here comes before what another project calls the same, and then the document that was opened
+/// last.
 void KReadReferences::Resolve(const KNyxDocument& target)
 {
-    std::unordered_map<KString, std::vector<KReference*>> external; // by path
+    std::unordered_map<KString, std::vector<KReference*>> missing; // by path
     for (KReference& reference : mReferences) {
         if (reference.isExternal)
-            external[reference.path].push_back(&reference);
+            missing[reference.path].push_back(&reference);
     }
     const KNyxSdkManager& manager = *target.GetNyxSdkManager();
-    const int documentCount = external.empty() ? 0 : KNyxGetManagerSrcCount<KNyxDocument>(&manager);
     std::vector<const KNyxDocument*> documents;
-    for (int i = 0; i < documentCount; ++i) {
+    for (int i = missing.empty() ? 0 : KNyxGetManagerSrcCount<KNyxDocument>(&manager); i-- > 0;) {
         const KNyxDocument* document = KNyxGetManagerSrc<KNyxDocument>(&manager, i);
-        if (document != &target && external.contains(document->GetPathToRootDocument()))
+        if (document != &target && missing.contains(document->GetPathToRootDocument()))
             documents.push_back(document);
     }
     std::unordered_set<KString> files;
     for (const KDocumentPlace::KFile& file : mFiles)
         files.insert(GetFileIdentity(file.path));
     std::ranges::stable_partition(documents,
-                                  [&](const KNyxDocument* document) { return !ComesFrom(*document, files); });
-    for (const KNyxDocument* document : documents) {
-        const auto wanted = external.find(document->GetPathToRootDocument());
-        const std::unordered_map<KString, KNyxObject*> members = ListByName(*document);
-        for (KReference* reference : wanted->second) {
-            const KString& identity = reference->identity;
-            const auto found = members.find(identity.IsEmpty() ? reference->objectName : identity);
-            if (found != members.end())
-                reference->object = found->second;
+                                  [&](const KNyxDocument* document) { return ComesFrom(*document, files); });
+    auto find = [&](auto getText, auto getWanted) {
+        for (const KNyxDocument* document : documents) {
+            std::vector<KReference*>& wanted = missing[document->GetPathToRootDocument()];
+            if (wanted.empty())
+                continue;
+            const std::unordered_map<KString, KNyxObject*> members = ListBy(getText, *document);
+            std::erase_if(wanted, [&](KReference* reference) {
+                const KString text = getWanted(*reference);
+                const auto found = text.IsEmpty() ? members.end() : members.find(text);
+                if (found != members.end())
+                    reference->object = found->second;
+                return found != members.end();
+            });
         }
+    };
+    find(GetIdentity, [](const KReference& reference) { return reference.identity; });
+    find(GetNameInFile,
+         [](const KReference& reference) { return reference.isNamesake ? KString() : reference.objectName; });
+}
+
+void KReadReferences::ReadMissing(KRecordReader& in, const KPropertyTemplates& templates)
+{
+    auto section = in.OpenBlock("Originals");
+    for (KString name, type, subtype; auto block = in.OpenBlock("Original", name, type, subtype);) {
+        KMemoryReserve::Checkpoint();
+        const auto found = mPlaces.find(name);
+        KReference* reference = found != mPlaces.end() ? &mReferences[found->second] : nullptr;
+        const KObjectKind* kind = FindObjectKind(type, subtype, in.GetLayout());
+        if (!reference || !reference->isExternal || reference->object || (kind && !kind->className))
+            continue;
+        const KString ownName = KNyxObject::StripPrefix(reference->objectName);
+        in.mHead = {.name = ownName, .subtype = subtype};
+        KNyxObjectOwner object(CreateObject(in, type, kind));
+        if (!object || object->GetClassId().Is(KNyxClassKind::eDocument))
+            continue;
+        templates.ApplyTo(*object);
+        ReadOriginal(in, kind, *object);
+        object->SetInitialName(ownName);
+        Replace(in, *reference, *object, true);
+        mReplacements.emplace_back(object.Release());
+    }
+    in.mHead = {};
+}
+
+KReadReferences::~KReadReferences()
+{
+    for (KNyxObject* object : mReplacements) {
+        if (object && object->GetReferencedByCount() == 0)
+            object->Destroy();
     }
 }
 
@@ -193,68 +229,33 @@ KNyxObject* KReadReferences::ReplaceMissing(KRecordReader& in, const KString& na
     KReference& reference = mReferences[found->second];
     if (!reference.isExternal || reference.isNamesake)
         return nullptr;
-    // Textures and lights have their pictures from their own originals, whose videos may be made anew.
-    if (!classId.Is(KNyxVideo::ClassId)) {
-        in.GetError().SetLastErrorID(KNyxReaderErrors::eUnidentifiedError);
-        in.AddNotice(KString("The object \"") + reference.objectName + "\" of the document \"" +
-                     reference.path + "\" is missing");
-    }
     auto* object = KNyxCast<KNyxObject>(
         in.GetManager().CreateClass(classId, KNyxObject::StripPrefix(reference.objectName)));
     if (!object)
         return nullptr;
     if (in.mTemplates) // else the instances would take the file's values of the class as their own
         in.mTemplates->ApplyTo(*object);
-    KMissingOriginal missing{{reference.document, {}}, reference.objectName};
+    Replace(in, reference, *object, false);
+    return object;
+}
+
+void KReadReferences::Replace(KRecordReader& in, KReference& reference, KNyxObject& object, bool hasValues)
+{
+    KMissingOriginal missing{{reference.document, {}}, reference.objectName, reference.isNamesake, hasValues};
     for (const KDocumentPlace::KFile& file : mFiles) {
         if (file.document.size() <= reference.document.size() &&
             std::ranges::equal(file.document, std::span(reference.document).first(file.document.size())))
             missing.place.files.push_back(file);
     }
-    LetStandFor(*object, std::move(missing));
-    if (!reference.identity.IsEmpty())
-        SetIdentity(*object, reference.identity);
-    reference.object = object;
-    return object;
-}
-
-void LendToWaiting(KNyxDocument& read, const KString& fileName, uint64_t firstNewId)
-{
-    const KString identity = GetFileIdentity(fileName);
-    auto isMeant = [&](const KMissingOriginal& missing) { // another project may have a document of that name
-        return std::ranges::any_of(missing.place.files, [&](const KDocumentPlace::KFile& file) {
-            return GetFileIdentity(file.path) == identity;
-        });
-    };
-    std::unordered_map<KString, std::unordered_set<KNyxObject*>> waiting; // by the paths of the documents
-    const KNyxSdkManager* manager = read.GetNyxSdkManager();
-    for (int i = 0; auto* document = KNyxGetManagerSrc<KNyxDocument>(manager, i); ++i) {
-        const bool isNew = document->GetUniqueID() >= firstNewId;
-        for (int j = 0; const KNyxObject* member = isNew ? document->GetMember(j) : nullptr; ++j) {
-            KNyxObject* original = member->GetReferenceTo();
-            if (const KMissingOriginal* missing = original ? FindMissingOriginal(*original) : nullptr;
-                missing && isMeant(*missing))
-                waiting[JoinNames(missing->place.names)].insert(original);
-        }
+    // Textures and lights have their pictures from their own originals, whose videos may be made anew.
+    if (!missing.place.files.empty() && !reference.isNamesake && !object.Is(KNyxVideo::ClassId)) {
+        in.GetError().SetLastErrorID(KNyxReaderErrors::eUnidentifiedError);
+        in.AddNotice(KString("The object \"") + reference.objectName + "\" of the document \"" +
+                     reference.path + "\" is missing");
     }
-    if (waiting.empty())
-        return;
-    for (const KNyxDocument* document : ListDocuments(read)) {
-        const auto found = waiting.find(document->GetPathToRootDocument());
-        if (found == waiting.end())
-            continue;
-        const std::unordered_map<KString, KNyxObject*> members = ListByName(*document);
-        for (KNyxObject* original : found->second) {
-            const auto member = members.find(FindMissingOriginal(*original)->name);
-            const KNyxObject* source = member != members.end() ? member->second : nullptr;
-            KNyxProperty next = source ? source->GetFirstProperty() : KNyxProperty();
-            for (; next.IsValid(); next = source->GetNextProperty(next)) {
-                if (KNyxProperty same = original->FindPropertyHierarchical(next.GetHierarchicalName());
-                    same.IsValid())
-                    same.CopyValue(next);
-            }
-        }
-    }
+    LetStandFor(object, std::move(missing));
+    SetIdentity(object, reference.identity);
+    reference.object = &object;
 }
 
 } // namespace nyxsdk_cm_infra

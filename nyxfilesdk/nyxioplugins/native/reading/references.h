@@ -17,14 +17,22 @@ class KNyxDocumentInfo;
 class KReadReferences
 {
 public:
+    KReadReferences() = default;
+    KReadReferences(const KReadReferences&) = delete;
+    KReadReferences& operator=(const KReadReferences&) = delete;
+    ~KReadReferences();
+
     /// Has the document's listeners load the files that are needed, and looks for the objects outside the
     /// file in all documents of the manager. What the file tells of itself may be null.
     void Read(KRecordReader& in, const KNyxDocumentInfo* fileInfo);
+    /// Makes an object for each one outside the file that is missing, with the values that the file has kept
+    /// of it. Those that get no instance end with the references.
+    void ReadMissing(KRecordReader& in, const KPropertyTemplates& templates);
     /// Null for an unknown name and for an object that is not there, or not yet.
     KNyxObject* Find(const KRecordReader& in, const KString& name) const;
-    /// Makes an object that stands for a missing one outside the file, which leaves an error while the read
-    /// goes on. Null for all others, for one that instances don't follow, and for one that shared its name:
-    /// its instances have their values.
+    /// For older files, which keep no values: makes an empty object for a missing one outside the file. Null
+    /// for all others, for one that instances don't follow, and for one that shared its name: its instances
+    /// have their values.
     KNyxObject* ReplaceMissing(KRecordReader& in, const KString& name, const kNyxClassId& classId);
 
 private:
@@ -34,21 +42,20 @@ private:
         KString path;            // the same: "Library::Chairs"
         KString objectName;
         long long id = -1;
-        KString identity; // of an external one that was new, or shared its name
+        KString identity; // of an external one. Older files have it only where it needs one
         bool isExternal = false, isNamesake = false;
         KNyxWeakPointer<KNyxObject> object; // of an external one, or what stands for it
     };
 
     void ReadSection(KRecordReader& in, const KNyxDocumentInfo* fileInfo);
     void Resolve(const KNyxDocument& target);
+    /// Has the object stand for the missing one, and tells the user if that was in a file.
+    void Replace(KRecordReader& in, KReference& reference, KNyxObject& object, bool hasValues);
 
     std::vector<KReference> mReferences;
     std::vector<KDocumentPlace::KFile> mFiles;
     std::unordered_map<KString, size_t> mPlaces; // by the names that the file gives them
+    std::vector<KNyxWeakPointer<KNyxObject>> mReplacements;
 };
-
-/// Documents that were loaded while this one was being read have found nothing here yet. What stands for its
-/// objects there gets their values. All documents since then have this id or a higher one.
-void LendToWaiting(KNyxDocument& read, const KString& fileName, uint64_t firstNewId);
 
 } // namespace nyxsdk_cm_infra

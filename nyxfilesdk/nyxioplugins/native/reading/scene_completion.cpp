@@ -11,6 +11,7 @@
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/camera_switcher.h"
@@ -257,11 +258,15 @@ void GiveGobosToLights(KNyxDocument& outermost)
     }
 }
 
-void GivePicturesToInstances(KNyxDocument& outermost)
+void GivePicturesToMissing(KNyxDocument& outermost)
 {
     for (const KNyxDocument* document : ListDocuments(outermost)) {
-        for (int i = 0; auto* texture = document->GetSrcObject<KNyxTexture>(i); ++i)
-            texture->FollowOriginal();
+        for (int i = 0; const auto* texture = document->GetSrcObject<KNyxTexture>(i); ++i) {
+            auto* original = KNyxCast<KNyxTexture>(texture->GetReferenceTo());
+            const auto* video = texture->GetSrcObject<KNyxVideo>();
+            if (original && video && FindMissingOriginal(*original) && !texture->HasOwnPicture())
+                original->SetFileName(video->GetFileName());
+        }
     }
 }
 

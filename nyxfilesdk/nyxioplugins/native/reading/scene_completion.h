@@ -33,8 +33,8 @@ void CompleteOlderScene(KNyxScene& scene);
 void MoveTexturesToMaterials(KNyxScene& scene);
 /// A light's video knows where its gobo is: embedded, moved with its project, or where it was.
 void GiveGobosToLights(KNyxDocument& outermost);
-/// A texture that was made from another one has no video of its own, and is lost without the original's.
-void GivePicturesToInstances(KNyxDocument& outermost);
+/// What stands for a missing texture shows the picture that came with the file for its video.
+void GivePicturesToMissing(KNyxDocument& outermost);
 
 // Steps of these that records need as well
 

@@ -3,7 +3,6 @@
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/document_info.h"
-#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
 #include "nyxfilesdk/geometry/geometry.h"
@@ -67,8 +66,6 @@ void ReadDocument(KRecordReader& in, long long id, KNyxDocument& document)
         ListProperties(document), formerProperties,
         std::back_inserter(KNyxObjectInternal::Of(document).MakeExtras().mPropertiesOfFile));
     ReadObjectFlags(in, document);
-    if (&document != in.GetDocument())
-        ReadEditions(in, kEditions, document);
     if (KNyxDocumentInfo* info = ReadSceneInfo(in)) {
         // The copy of a document elsewhere has the name that this file was written under. Others have one of
         // their own. Relative ones would count from where the host works now.
@@ -221,8 +218,8 @@ void ReadObject(KRecordReader& in, const KString& type)
         !KEndingGuard::HasEnded(object)) {
         in.AddObject(head.id, *object);
         head.document->ConnectSrcObject(object);
-        KMemoryReserve::Checkpoint(); // without memory it may not have joined
-        owner.release();
+        if (object->GetDocument()) // without memory it has not joined
+            owner.release();
     }
 }
 
@@ -290,7 +287,8 @@ void MoveInto(KNyxDocument& read, KNyxObject& object, KNyxDocument& inner)
         return;
     KNyxPropertyHandle root = object.GetPropertyHandle();
     KNyxPropertyHandle(inner.GetPropertyHandle()).ConnectSrc(root, 0);
-    KMemoryReserve::Checkpoint(); // without memory it may not have joined
+    if (!inner.IsConnectedSrcObject(&object))
+        return; // there was no memory
     KNyxPropertyHandle(read.GetPropertyHandle()).DisconnectSrc(root);
     // No record can name these.
     if (auto* geometry = KNyxCast<KNyxGeometry>(&object)) {
@@ -330,7 +328,6 @@ void KInnerDocuments::TakeBackHostsObjects()
 
 bool ReadDocuments(KRecordReader& in, KInnerDocuments& innerDocuments)
 {
-    ReadEditions(in, kEditions, *in.GetDocument());
     auto section = in.OpenBlock("Documents");
     if (!section)
         return true;
@@ -362,7 +359,6 @@ bool ReadDocuments(KRecordReader& in, KInnerDocuments& innerDocuments)
 
 void ReadDocumentName(KRecordReader& in)
 {
-    ReadEditions(in, kEditions, *in.GetDocument());
     KString name;
     if (auto section = in.OpenBlock("Document"))
         in.Get("Name", name);

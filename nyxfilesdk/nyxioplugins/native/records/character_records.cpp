@@ -1,4 +1,3 @@
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early/early_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
@@ -551,7 +550,6 @@ void ReadEarlyCharacters(KRecordReader& in)
     KNyxScene& scene = *in.GetScene();
     std::vector<std::pair<KNyxCharacter*, int>> driven; // by the character of that index
     for (int unnamedCount = 0; auto block = in.OpenBlock("CHARACTER");) {
-        KMemoryReserve::Checkpoint();
         KString name = "Character";
         if (!in.Get("CONSTRAINT", name) && unnamedCount++ > 0)
             name += unnamedCount - 1;
@@ -563,7 +561,6 @@ void ReadEarlyCharacters(KRecordReader& in)
         KNyxControlSetPlug* plug = nullptr;
         if (const KNyxControlSet& set = character->GetControlSet(); set.GetType() != KNyxControlSet::eNode) {
             plug = KNyxControlSetPlug::Create(&scene, in.mHead.name + "_Ctrl");
-            KMemoryReserve::Checkpoint();
             set.ToPlug(plug);
             character->ControlSet.SetSrcObject(plug); // also when another character is the input
         }

@@ -1,7 +1,10 @@
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 
+#include "nyxfilesdk/documents/bindings/binding_table.h"
 #include "nyxfilesdk/documents/document.h"
+#include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/foreign_names.h"
+#include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
@@ -10,64 +13,50 @@
 #include "nyxfilesdk/fileio/streams/file.h"
 #include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
+#include "nyxfilesdk/nyxioplugins/native/export_options.h"
+#include "nyxfilesdk/nyxioplugins/native/reading/embedding_reader.h"
+#include "nyxfilesdk/nyxioplugins/native/records/early/early_records.h"
+#include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_writer.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/container.h"
+#include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/images/image_converter.h"
 #include "nyxfilesdk/utilities/images/tiff_file.h"
 #include "nyxfilesdk/utilities/images/video.h"
 
 #include <algorithm>
-#include <atomic>
-#include <iterator>
+#include <map>
 #include <memory>
 
 // Media in the records of native files. A write packs them from the disk, and a read unpacks them beside the
-// file. Somebody may remove these copies, so each object remembers which file holds what it uses
-// (KMediaInFiles): no save may replace the only one that has a medium.
+// file.
 
 namespace nyxsdk_cm_infra
 {
+
+struct KMediaInFile
+{
+    KString file;
+    std::map<KString, KString> places; // by the names that the media had when they were stored
+};
+struct KMediaNotes : std::vector<KMediaInFile>
+{};
+
 namespace
 {
 
-/// Whether this process has left any medium in its file. Else no save needs to look for them.
-std::atomic<bool> gIsAnyLeft = false;
+KString GetFullName(KNyx& file) { return KFullPath(file.GetFullFilePath(file.GetFilename())); }
 
-std::atomic<uint64_t> gLastTurn = 0;
-
-/// That a medium is known to be in. Some hosts save under a new name every few minutes.
-constexpr size_t kMostFiles = 8;
-
-/// False without a folder.
-bool LiesIn(const KString& path, const KString& folder)
+KMediaNotes& GetNotes(KNyxDocument& document)
 {
-    return !folder.IsEmpty() && path.View().starts_with(folder.View());
-}
-
-KMediaInFiles& GetMediaInFiles(KNyxObject& user)
-{
-    auto& media = KNyxObjectInternal::Of(user).MakeExtras().mMediaInFiles;
-    if (!media)
-        media = std::make_shared<KMediaInFiles>();
-    gIsAnyLeft = true;
-    return *media;
-}
-
-/// Calls the function with what each object was left with.
-template <class Function>
-void ForEachMediaInFiles(const KNyxDocument& document, Function function)
-{
-    auto visit = [&](const KNyxObject& object) {
-        const auto& extras = KNyxObjectInternal::Of(const_cast<KNyxObject&>(object)).mExtras;
-        if (extras && extras->mMediaInFiles)
-            function(*extras->mMediaInFiles);
-    };
-    visit(document);
-    document.ForEachHeld<KNyxDocument>(visit);
+    auto& notes = KNyxObjectInternal::Of(document).MakeExtras().mMediaNotes;
+    if (!notes)
+        notes = std::make_shared<KMediaNotes>();
+    return *notes;
 }
 
 /// Offers the picture to the converters, one after the other.
@@ -146,20 +135,17 @@ KString UnpackMedia(KNyx& file, KNyxSdkManager& manager, const KString& storedNa
     }
     KNyxImpl& state = KNyxImpl::Of(file);
     if (newPath.View().starts_with(scratch.GetPath().View())) {
-        const KString folder =
-            LiesIn(path, state.mPrivateDirectory) ? state.mPrivateDirectory : state.mMediaDirectory;
+        const KString folder = state.GetExtractionDirectory(state.mMediaDirectory);
         const KString place = path.Mid(folder.GetLen());
         KString name = place.Left(place.GetLen() - oldName.GetLen()) + ExtractFileName(newPath, true);
         if (name != place)
             name = state.GetUnusedEmbeddedName(folder, name);
         KMediaFile converted(folder, name);
-        if (!converted.CopyFrom(newPath, &state.mFilesOfOthers))
+        if (!converted.CopyFrom(newPath))
             return path;
         newPath = converted.GetPath();
     }
-    const bool isOfOthers =
-        state.mOlderPaths.contains(path.Buffer()) || platform::IsLink(state.mMediaDirectory);
-    if (newPath != path && !isOfOthers)
+    if (newPath != path && !state.mOlderPaths.contains(path.Buffer())) // which others may name
         KFile::Remove(path);
     state.mEmbeddedFiles[storedName.Buffer()] = newPath.Buffer();
     state.mEmbeddedPaths.try_emplace(newPath.Buffer(), 0);
@@ -175,31 +161,41 @@ KString FindMedia(const KNyxObject& user, const KString& name)
     return isFound ? path : name;
 }
 
-bool IsRelativeNameOf(const KNyxObject& user, const KString& relativeName, const KString& path)
+KString FindMovedFile(KRecordReader& in, const KString& name, const KString& way)
 {
-    return GetIsRelativePath(relativeName) &&
-           std::ranges::any_of(KNyxXRefManager::GetFolders(user.GetDocument()), [&](const KString& folder) {
-               return MakeFullPath(folder, relativeName) == path;
-           });
+    KNyx& file = in.GetFile();
+    const KString path = file.GetFullFilePath(name), ownPath = file.GetFullFilePath(file.GetFilename());
+    if (name.IsEmpty())
+        return name;
+    const bool isThere = FileExist(path);
+    KString moved = way.IsEmpty() ? way : KString(file.GetFullFilePath(way));
+    if (!way.IsEmpty() && !isThere)
+        moved = in.FindFile(way);
+    if (moved != path && FileExist(moved) && (!isThere || GetIsRelativePath(name) || LookAlike(moved, path)))
+        return moved;
+    if (isThere)
+        return name;
+    const KString place = GetIsRelativePath(name) ? name : GetNameInMediaFolder(name);
+    moved = GetPathInFolder(ChangeFileExtension(ownPath, ".qmd"), place);
+    if (!moved.IsEmpty() && !(moved = in.FindFile(moved)).IsEmpty())
+        return moved;
+    moved = in.FindMovedFile(name);
+    const KNyxDocumentInfo* info = in.GetDocument()->GetDocumentInfo();
+    const bool wasSavedHere =
+        info && KFullPath(info->DocumentUrl.Get().ConvertToFileName()) == KFullPath(ownPath);
+    const bool isMereName = ExtractDirectory(moved) == ExtractDirectory(KFullPath(ownPath));
+    return wasSavedHere && isMereName ? name : moved;
 }
 
-size_t CountStepsUp(const KString& relativeName) { return relativeName.View().rfind("..\\") + 1; }
-
-KString FindNearestCopy(KRecordWriter& out, const KNyxObject& user, const KString& relativeName,
-                        const KString& path)
+KString GetWay(KRecordWriter& out, const KNyxObject& user, const KString& name, const KString& relativeName)
 {
-    KNyx& file = out.GetFile();
-    KString nearest = path;
-    if (path == KString(file.GetFullFilePath(relativeName)) || !IsRelativeNameOf(user, relativeName, path))
-        return nearest;
-    for (const KString& folder : KNyxXRefManager::GetFolders(user.GetDocument())) {
-        const KString copy = MakeFullPath(folder, relativeName);
-        if (copy != nearest && FileExist(copy) &&
-            CountStepsUp(file.GetRelativeFilePath(copy)) < CountStepsUp(file.GetRelativeFilePath(nearest)) &&
-            (!FileExist(path) || LookAlike(copy, path)))
-            nearest = copy;
-    }
-    return nearest;
+    const KNyxXRefManager& xrefs = user.GetNyxSdkManager()->GetXRefManager();
+    KString path = xrefs.GetFullUrl(name, user.GetDocument());
+    if (const KString place = xrefs.GetFullUrl(relativeName, user.GetDocument());
+        !FileExist(path) && (path.IsEmpty() || ExtractFileName(place, true) == ExtractFileName(path, true)))
+        path = place;
+    return path.IsEmpty() || GetIsRelativePath(path) ? path
+                                                     : KString(out.GetFile().GetRelativeFilePath(path));
 }
 
 uint64_t GetMediaSize(const KString& path)
@@ -236,8 +232,7 @@ void TellForeign(const KRecordWriter& out, const KString& path)
         "is not known as a medium and lies elsewhere than the file that named it, so it is not embedded");
 }
 
-std::optional<KPackedMedia> PackMedia(KRecordWriter& out, const KNyxObject& user, const KString& name,
-                                      const KString& path)
+std::optional<KPackedMedia> PackMedia(KRecordWriter& out, const KNyxObject& user, const KString& path)
 {
     if (path.IsEmpty() || !out.mOptions.embedsMedia || out.mHoldsMediaOnce)
         return std::nullopt;
@@ -248,7 +243,7 @@ std::optional<KPackedMedia> PackMedia(KRecordWriter& out, const KNyxObject& user
     }
     if (!IsToBeEmbedded(out, path))
         return std::nullopt;
-    if (!MayGoAlong(user, name, path)) {
+    if (!MayGoAlong(user, path)) {
         FileExist(path) ? TellForeign(out, path)
                         : out.GetError().SetLastErrorID(KNyxWriterErrors::eEmbeddedOutOfSpace);
         return std::nullopt;
@@ -283,213 +278,197 @@ bool WriteMediaFile(KRecordWriter& out, const std::optional<KPackedMedia>& media
     return hasContent;
 }
 
-bool ExtractMedia(KRecordReader& in, KNyxObject& user, KString& name, KString& relativeName, bool* isCreated)
+bool ExtractMedia(KRecordReader& in, KString& name, KString& relativeName, bool* isCreated)
 {
     const KString storedName = name;
-    if (in.GetFile().FieldReadEmbeddedFile(name, relativeName, "", isCreated)) {
-        // In version 7 a section of its own holds all media, under other names.
-        NoteUnpackedMedia(in, user, name, name, in.Is(eVersion7) ? KString() : storedName);
+    if (!in.GetFile().FieldReadEmbeddedFile(name, relativeName, "", isCreated))
+        return false;
+    if (in.Is(eVersion7)) // which has a section for the media of all objects
         return true;
-    }
-    if (KNyxImpl::Of(in.GetFile()).mEmbeddedFiles.contains(name.Buffer())) {
-        LeaveMediaInFile(in, user, name);
-        if (!in.Is(eVersion7)) // which holds it once more
-            in.AddNotice(KString("The embedded file \"") + name + "\" was not extracted");
-    }
-    return false;
+    NoteMediumInFile(*in.GetDocument(), in.GetFile(), storedName, name);
+    if (!FileExist(name))
+        in.AddNotice(KString("The embedded file \"") + storedName + "\" was not extracted");
+    return true;
 }
 
-bool ReadMediaContent(KRecordReader& in, KNyxObject& user, KString& name, KString& relativeName,
-                      bool isOriginalFormat, const KString& originalName)
+bool ReadMediaContent(KRecordReader& in, KString& name, KString& relativeName, bool isOriginalFormat,
+                      const KString& originalName)
 {
     auto content = in.Open("Content");
     const KString storedName = name;
     // What is not made now was unpacked for another video, or is a file of the user's.
     bool isCreated = false;
-    if (!content || !ExtractMedia(in, user, name, relativeName, &isCreated))
+    if (!content || !ExtractMedia(in, name, relativeName, &isCreated))
         return false;
     const KString extractedName = name;
     if (isCreated && !isOriginalFormat)
         name = UnpackMedia(in.GetFile(), in.GetManager(), storedName, extractedName, originalName);
     if (name != extractedName) {
         relativeName.Empty();
-        NoteUnpackedMedia(in, user, name, name);
+        NoteMediumInFile(*in.GetDocument(), in.GetFile(), storedName, name);
     }
     return true;
 }
 
-void LeaveMediaInFile(KRecordReader& in, KNyxObject& user, const KString& name)
+void NoteMediumInFile(KNyxDocument& document, KNyx& file, const KString& name, const KString& place)
 {
-    const KNyxImpl& state = KNyxImpl::Of(in.GetFile());
-    platform::KFileStatus status;
-    platform::GetStatus(state.mFullFileName, status);
-    if (!name.IsEmpty())
-        GetMediaInFiles(user)[{KCleanPath(name), KFullPath(state.mFullFileName)}] = {
-            status.mSize, status.mModified, false, state.mPrivateDirectory, {}, {}, ++gLastTurn};
+    KMediaNotes& notes = GetNotes(document);
+    if (const KString fullName = GetFullName(file); notes.empty() || notes.back().file != fullName)
+        notes.push_back({fullName, {}});
+    notes.back().places[KCleanPath(name)] = KCleanPath(place);
 }
 
-void NoteUnpackedMedia(KRecordReader& in, KNyxObject& user, const KString& name, const KString& path,
-                       const KString& storedName)
+void BeginMediaOfFile(KNyxDocument& document, KNyx& file)
 {
-    const KNyxImpl& state = KNyxImpl::Of(in.GetFile());
-    if (state.mFullFileName.IsEmpty() || name.IsEmpty() || path.IsEmpty())
-        return;
-    LeaveMediaInFile(in, user, name);
-    KMediaHolder& holder = GetMediaInFiles(user)[{KCleanPath(name), KFullPath(state.mFullFileName)}];
-    if (!LiesIn(path, state.mPrivateDirectory))
-        holder.mCopy = path;
-    holder.mStoredName = storedName;
+    GetNotes(document).push_back({GetFullName(file), {}});
 }
 
-void HandOverMedia(KNyxDocument& document, KNyxObject& user, const KString& name)
+void EndMediaOfFile(KNyxDocument& document, bool isWritten)
 {
-    if (!gIsAnyLeft)
+    KMediaNotes& notes = GetNotes(document);
+    KMediaInFile written = std::move(notes.back());
+    notes.pop_back();
+    if (!isWritten)
         return;
-    const KMediaInFiles& known = GetMediaInFiles(document);
-    KMediaInFiles& media = GetMediaInFiles(user);
-    for (auto medium = known.lower_bound({name, KString()});
-         medium != known.end() && medium->first.first == name; ++medium)
-        media.insert(*medium);
+    std::erase_if(notes, [&](const KMediaInFile& older) { return older.file == written.file; });
+    if (!written.places.empty())
+        notes.push_back(std::move(written));
 }
 
-void RenameMedia(KNyxObject& user, const KString& formerName, const KString& name)
+namespace
 {
-    if (!gIsAnyLeft)
-        return;
-    KMediaInFiles& media = GetMediaInFiles(user);
-    const KMediaInFiles known = media;
-    const KString path = FindMedia(user, name);
-    for (auto [key, holder] : known) {
-        if (key.first == KCleanPath(formerName)) {
-            media.erase(key); // which may lead to another picture now
-            if (!holder.mCopy.IsEmpty())
-                holder.mCopy = path;
-            media[{KCleanPath(name), key.second}] = holder;
+
+template <class T>
+void UnpackEach(KRecordReader& in, const char* record, const KRecordBody& body)
+{
+    while (auto block = in.OpenBlock(record))
+        body.read(in, *T::Create(in.GetDocument(), ""));
+}
+
+struct KUnpackedMedia
+{
+    bool isWhole = false;
+    std::map<KString, KString> places; // as KMediaInFile
+};
+
+/// Reads the media of a file once more, into a scene that is thrown away, and so puts them on the disk.
+/// Nobody hears of that.
+KUnpackedMedia UnpackAgain(KNyxSdkManager& manager, const KString& fileName)
+{
+    KNyx file;
+    file.Nyx7Support(true);
+    if (!file.ProjectOpen(fileName, nullptr) || !file.CheckPassword(KExportOptions().password))
+        return {};
+    file.ProjectSetXRefManager(&manager.GetXRefManager());
+    KNyxImpl::Of(file).mIsOfScene = true;
+    const KNyxObjectPtr<KNyxScene> scene(KNyxScene::Create(&manager, ""));
+    KError error;
+    const int version = file.GetFileVersionNumber();
+    const ELayout layout = version >= 7000 ? eVersion7 : version >= 6000 ? eVersion6 : eEarly5;
+    KRecordReader in(file, layout, manager, scene.get(), error);
+    if (in.Is(eVersion7)) {
+        ReadEmbeddedFiles(in);
+    } else if (in.Is(eVersion6)) {
+        auto section = in.OpenBlock("Objects");
+        UnpackEach<KNyxVideo>(in, "Video", kVideoBody);
+        UnpackEach<KNyxContainer>(in, "Container", kContainerBody);
+        UnpackEach<KNyxBindingTable>(in, "BindingTable", kBindingTableBody);
+    } else {
+        ReadEarlyMedia(in);
+    }
+    const KMediaNotes& notes = GetNotes(*scene);
+    return {!in.IsDamaged(), notes.empty() ? std::map<KString, KString>() : notes.back().places};
+}
+
+/// Finds the media of one document that are gone.
+class KMediaFinder
+{
+public:
+    KMediaFinder(KNyxSdkManager& manager, KMediaNotes& notes, const KString& newFile)
+        : mManager(manager), mNotes(notes), mNewFile(newFile)
+    {}
+    ~KMediaFinder()
+    {
+        for (KMediaInFile& media : mNotes) {
+            for (auto& [name, place] : mUnpacked[media.file].places)
+                media.places[name] = place;
         }
     }
-}
 
-void HandOverMedia(const KNyxObject& source, KNyxObject& copy)
-{
-    // A copy of a texture comes without its video. Either may know of files that the other does not.
-    const KNyxObject* video = source.Is(KNyxTexture::ClassId) ? source.GetSrcObject<KNyxVideo>() : nullptr;
-    std::shared_ptr<KMediaInFiles> media;
-    for (const KNyxObject* holder : {video, &source}) {
-        const auto* extras =
-            holder ? KNyxObjectInternal::Of(const_cast<KNyxObject&>(*holder)).mExtras.get() : nullptr;
-        if (!extras || !extras->mMediaInFiles || extras->mMediaInFiles == media)
-            continue;
-        if (!media) {
-            media = extras->mMediaInFiles;
-            continue;
-        }
-        media = std::make_shared<KMediaInFiles>(*media);
-        for (const auto& medium : *extras->mMediaInFiles) {
-            KMediaHolder& known = media->insert(medium).first->second;
-            if (known.mTurn < medium.second.mTurn)
-                known = medium.second;
-        }
-    }
-    if (media)
-        KNyxObjectInternal::Of(copy).MakeExtras().mMediaInFiles = media;
-}
-
-KMediaInFiles FindMediaInFiles(const KNyxDocument& document, bool isEmbedding)
-{
-    KMediaInFiles media, used;
-    if (!gIsAnyLeft)
-        return used;
-    const auto add = [&](const KString& name, const KString& file, const KMediaHolder& holder) {
-        const auto [known, isNew] = media.try_emplace({name, file}, holder);
-        KString& storedName = known->second.mStoredName;
-        if (storedName.IsEmpty())
-            storedName = holder.mStoredName;
-        else if (!holder.mStoredName.IsEmpty() && storedName != holder.mStoredName)
-            storedName.Empty(); // a relative name may lead to two
-    };
-    ForEachMediaInFiles(document, [&](const KMediaInFiles& some) {
-        for (const auto& [key, holder] : some) {
-            add(key.first, key.second, holder);
-            if (!holder.mCopy.IsEmpty()) // which a relative name may have become
-                add(holder.mCopy, key.second, holder);
-        }
-    });
-    if (media.empty())
-        return media;
-    document.ForEachHeld<KNyxDocument>([&](const KNyxObject& object) {
-        std::vector<KString> names;
-        for (const KNyxProperty& property : KNyxXRefManager::GetUrlProperties(object))
-            std::ranges::move(KNyxXRefManager::GetUrls(property), std::back_inserter(names));
-        if (const auto* texture = KNyxCast<KNyxTexture>(&object))
-            names.push_back(KCleanPath(texture->GetFileName()));
-        else if (const auto* container = KNyxCast<KNyxContainer>(&object))
-            names.push_back(KCleanPath(container->TemplatePath.Get()));
-        for (const KString& name : names) {
-            auto found = media.lower_bound({name, KString()});
-            if (found == media.end() || found->first.first != name)
+    /// Gives a name that leads nowhere the place of its file. False for all others, and without one.
+    bool Find(const KNyxObject& user, KString& name)
+    {
+        const KNyxXRefManager& xrefs = mManager.GetXRefManager();
+        KString path;
+        if (name.IsEmpty() || xrefs.GetResolvedUrl(name, user.GetDocument(), path))
+            return false;
+        std::vector<KString> paths = {KCleanPath(name)};
+        for (const KString& folder : GetIsRelativePath(name) ? GetFolders(user) : KFolders())
+            paths.push_back(KFullPath(MakeFullPathNoClean(folder, name)));
+        for (auto media = mNotes.rbegin(); media != mNotes.rend(); ++media) {
+            const auto medium = std::ranges::find_if(media->places, [&](const auto& tried) {
+                return std::ranges::find(paths, tried.first) != paths.end() ||
+                       std::ranges::find(paths, tried.second) != paths.end();
+            });
+            const KString place = medium == media->places.end() ? KString() : Unpack(*media, *medium);
+            if (place.IsEmpty())
                 continue;
-            const KString path = FindMedia(object, name);
-            // One that leads nowhere stays relative, and does not count from the working folder.
-            const bool isThere = !GetIsRelativePath(path) && FileExist(path);
-            for (; found != media.end() && found->first.first == name; ++found) {
-                const KMediaHolder& holder = found->second;
-                bool isMissing = !isThere;
-                // What else lies in a media folder has come from another file, and a relative name may lead
-                // to another picture now.
-                if (LiesIn(path, holder.mPrivateFolder))
-                    isMissing |= !isEmbedding;
-                else if (holder.mCopy.IsEmpty())
-                    isMissing |= !GetNameInMediaFolder(name).IsEmpty();
-                else
-                    isMissing |= GetIsRelativePath(name) && !FileExist(holder.mCopy);
-                if (isMissing)
-                    used.insert(*found);
-            }
+            const bool isNew = !xrefs.GetResolvedUrl(name, user.GetDocument(), path) || path != place;
+            if (isNew)
+                name = place;
+            return isNew;
         }
-    });
-    return used;
-}
-
-void NoteNewFile(const KNyxDocument& document, const KString& fileName)
-{
-    ForEachMediaInFiles(document, [&](KMediaInFiles& media) {
-        for (auto& [key, holder] : media)
-            holder.mHasOtherPlace |= key.second == fileName;
-    });
-}
-
-void NoteSavedMedia(const KRecordWriter& out, const KString& fileName)
-{
-    platform::KFileStatus status;
-    if ((!gIsAnyLeft && out.mEmbeddedMedia.empty()) || !platform::GetStatus(fileName, status))
-        return;
-    const uint64_t turn = ++gLastTurn;
-    ForEachMediaInFiles(out.GetDocument(), [&](KMediaInFiles& media) {
-        std::erase_if(media, [&](const auto& medium) {
-            return !medium.second.mCopy.IsEmpty() && medium.first.second == fileName;
-        });
-    });
-    for (const auto& [user, givenName, path, storedName] : out.mEmbeddedMedia) {
-        const KString name = KCleanPath(givenName);
-        // The video of a texture in another document may have been made for the file alone.
-        KMediaInFiles& media = GetMediaInFiles(user ? *user : out.GetDocument());
-        KString privateFolder;
-        size_t count = 0;
-        auto oldest = media.lower_bound({name, KString()});
-        for (auto older = oldest; older != media.end() && older->first.first == name; ++older) {
-            if (older->second.mTurn < oldest->second.mTurn)
-                oldest = older;
-            ++count;
-            if (!older->second.mCopy.IsEmpty())
-                older->second.mCopy = path;
-            if (LiesIn(path, older->second.mPrivateFolder))
-                privateFolder = older->second.mPrivateFolder;
-        }
-        if (count >= kMostFiles)
-            media.erase(oldest);
-        media[{name, fileName}] = {status.mSize, status.mModified, false, privateFolder,
-                                   path,         storedName,       turn};
+        return false;
     }
+
+    KString mLost; // what the new file would replace
+
+private:
+    /// Empty when the file doesn't hold it any more, or can't be read.
+    KString Unpack(const KMediaInFile& media, const std::pair<const KString, KString>& medium)
+    {
+        const auto& [name, formerPlace] = medium;
+        if (FileExist(formerPlace) || !FileExist(media.file))
+            return FileExist(formerPlace) ? formerPlace : KString();
+        const auto [file, isNew] = mUnpacked.try_emplace(media.file);
+        if (isNew)
+            file->second = UnpackAgain(mManager, media.file);
+        const auto& [isWhole, places] = file->second;
+        const auto place = places.find(name);
+        if (place != places.end() && FileExist(place->second))
+            return place->second;
+        // A whole file without the medium was written by another scene.
+        if ((place != places.end() || !isWhole) && media.file == mNewFile && mLost.Find(name) < 0)
+            mLost += (mLost.IsEmpty() ? "\"" : ", \"") + name + "\"";
+        return {};
+    }
+
+    KNyxSdkManager& mManager;
+    KMediaNotes& mNotes;
+    const KString mNewFile;
+    std::map<KString, KUnpackedMedia> mUnpacked; // by their files, each of which is read once
+};
+
+} // namespace
+
+KString BringBackMedia(KNyxDocument& document, const KString& newFile)
+{
+    const auto& extras = KNyxObjectInternal::Of(document).mExtras;
+    const std::shared_ptr<KMediaNotes> notes = extras ? extras->mMediaNotes : nullptr;
+    if (!notes || notes->empty())
+        return {};
+    KMediaFinder media(*document.GetNyxSdkManager(), *notes, newFile);
+    document.ForEachHeld<KNyxDocument>([&](KNyxObject& object) {
+        ChangeFileNames(object, [&](KString& name) { return media.Find(object, name); });
+        // An instance gets a picture of its own where the library has lost it.
+        if (auto* texture = KNyxCast<KNyxTexture>(&object); texture && !texture->HasOwnPicture()) {
+            if (KString name = texture->GetFileName(); media.Find(object, name))
+                texture->SetFileName(name);
+        }
+    });
+    return media.mLost.IsEmpty() ? media.mLost
+                                 : "The old file alone holds " + media.mLost +
+                                       " and can't be read again. Save under another name";
 }
 
 } // namespace nyxsdk_cm_infra

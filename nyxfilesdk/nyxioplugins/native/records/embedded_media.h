@@ -3,7 +3,6 @@
 #include "nyxfilesdk/base/text/text.h"
 
 #include <cstdint>
-#include <map>
 #include <optional>
 #include <unordered_map>
 
@@ -49,16 +48,15 @@ KString UnpackMedia(KNyx& file, KNyxSdkManager& manager, const KString& storedNa
 
 /// The full path of a file that the object names; the name itself when that leads nowhere.
 KString FindMedia(const KNyxObject& user, const KString& name);
-/// Whether the relative name leads to that file, from where the user's document is or was. Hosts may have it
-/// from a file of another machine or of a former medium, as they have the full name.
-bool IsRelativeNameOf(const KNyxObject& user, const KString& relativeName, const KString& path);
-/// How far the folder that both have in common lies above the file that tells the name.
-size_t CountStepsUp(const KString& relativeName);
-/// A project that was copied has the same medium twice. The file names the nearer one, which is that of its
-/// own project, since the other may go, or has gone while the scene was open. The path itself where there is
-/// none.
-KString FindNearestCopy(KRecordWriter& out, const KNyxObject& user, const KString& relativeName,
-                        const KString& path);
+/// Where a file is that a record names, by its full name and the way there. The way counts where the name
+/// leads nowhere, or where both lead to equal files: so the copy of a project goes on with its own. Else the
+/// name counts, then the same place in the media folder, then the longest end of the name that leads to a
+/// file. A mere name without a folder does so only if the record's file lies elsewhere than it was saved. The
+/// name itself when there is none.
+KString FindMovedFile(KRecordReader& in, const KString& name, const KString& way);
+/// The way from the written file to the one that the object names. Where that is missing, the relative name
+/// may be all that is known of its place.
+KString GetWay(KRecordWriter& out, const KNyxObject& user, const KString& name, const KString& relativeName);
 
 // The records of a video that tell its file.
 
@@ -72,53 +70,29 @@ bool IsToBeEmbedded(const KRecordWriter& out, const KString& path);
 void TellLeftBehind(const KRecordWriter& out, const KString& path, const char* reason);
 /// For one that a file named that was read (MayGoAlong).
 void TellForeign(const KRecordWriter& out, const KString& path);
-/// Nothing, unless the file is to hold the picture there, which the user calls by the name. One that must
-/// stay behind leaves an error.
-std::optional<KPackedMedia> PackMedia(KRecordWriter& out, const KNyxObject& user, const KString& name,
-                                      const KString& path);
+/// Nothing, unless the file is to hold the user's picture there. One that must stay behind leaves an error.
+std::optional<KPackedMedia> PackMedia(KRecordWriter& out, const KNyxObject& user, const KString& path);
 /// The names count for a picture that is not packed. One that can't be embedded leaves an error.
 /// Returns whether the file holds it now.
 bool WriteMediaFile(KRecordWriter& out, const std::optional<KPackedMedia>& media, KString name,
                     KString relativeName);
-/// Extracts what the open record holds, and gives the names of the new file. False without content, or
-/// without room for it: then the user is left with its name.
-bool ExtractMedia(KRecordReader& in, KNyxObject& user, KString& name, KString& relativeName,
-                  bool* isCreated = nullptr);
+/// Extracts what the open record holds, and gives the names of the new file. False without content. A medium
+/// that finds no room gets a name that leads to no file.
+bool ExtractMedia(KRecordReader& in, KString& name, KString& relativeName, bool* isCreated = nullptr);
 /// The same for the next record "Content", with what unpacks it.
-bool ReadMediaContent(KRecordReader& in, KNyxObject& user, KString& name, KString& relativeName,
-                      bool isOriginalFormat, const KString& originalName);
+bool ReadMediaContent(KRecordReader& in, KString& name, KString& relativeName, bool isOriginalFormat,
+                      const KString& originalName);
 
-/// A scene file that may be the only one to hold a medium for good, as it was when it was read or written.
-struct KMediaHolder
-{
-    int64_t mSize = 0;
-    int64_t mModified = 0;
-    bool mHasOtherPlace = false; // a file that has its name now is another one
-    KString mPrivateFolder;      // has copies that may go with the session; empty without any
-    KString mCopy;               // on the disk, where somebody may clean up; empty for none
-    KString mStoredName;         // what the file calls it; empty when it can't be taken out again
-    uint64_t mTurn = 0;          // grows with each read and write: the last has the medium as it was last
-};
-/// Embedded media of objects that were read or written, by their names and the files that hold them.
-struct KMediaInFiles : std::map<std::pair<KString, KString>, KMediaHolder>
-{};
-/// The object uses one of these, which the file that is read holds.
-void LeaveMediaInFile(KRecordReader& in, KNyxObject& user, const KString& name);
-/// The same for a medium that was unpacked there: somebody may remove it before the next save.
-void NoteUnpackedMedia(KRecordReader& in, KNyxObject& user, const KString& name, const KString& path,
-                       const KString& storedName = "");
-/// What the document was told of a medium, the user knows from now on, wherever it goes.
-void HandOverMedia(KNyxDocument& document, KNyxObject& user, const KString& name);
-/// For a user that has got another name for a medium.
-void RenameMedia(KNyxObject& user, const KString& formerName, const KString& name);
-/// What the source was told of its media, its copy knows, too.
-void HandOverMedia(const KNyxObject& source, KNyxObject& copy);
-/// Those that the document still uses and that are still missing. Private copies are enough for a file that
-/// embeds them.
-KMediaInFiles FindMediaInFiles(const KNyxDocument& document, bool isEmbedding);
-/// The file was moved or removed, and the document is about to be saved in its place.
-void NoteNewFile(const KNyxDocument& document, const KString& fileName);
-/// The document was saved there: the file holds what was written, and nothing else any more.
-void NoteSavedMedia(const KRecordWriter& out, const KString& fileName);
+// Somebody may tidy up while a scene is open, and remove the originals of embedded pictures or their unpacked
+// copies. So a document notes which native files hold its media, the newest last, until it ends.
+
+/// Wherever a file gives or takes a medium: what it was called when it was stored, and where it lies now.
+void NoteMediumInFile(KNyxDocument& document, KNyx& file, const KString& name, const KString& place);
+/// Before a write of the file, and after it. What was noted in between is all that the file holds then.
+void BeginMediaOfFile(KNyxDocument& document, KNyx& file);
+void EndMediaOfFile(KNyxDocument& document, bool isWritten);
+/// Before a save: media that the document names and that are gone are unpacked again from the newest file
+/// that holds them. Returns an error text if that fails and the save would replace that very file.
+KString BringBackMedia(KNyxDocument& document, const KString& newFile);
 
 } // namespace nyxsdk_cm_infra

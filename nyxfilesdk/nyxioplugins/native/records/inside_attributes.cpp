@@ -67,7 +67,8 @@ KNyxNodeAttribute* ReadNewAttribute(KRecordReader& in, KNyxNode& node, const KOb
     in.AddObject(in.mHead.id, *attribute);
     if (in.mHead.document)
         in.mHead.document->ConnectSrcObject(attribute);
-    KMemoryReserve::Checkpoint(); // without memory it may not have joined
+    if (in.mHead.document && !attribute->GetDocument())
+        return nullptr; // there was no memory
     owner.release();
     return attribute;
 }

@@ -2,6 +2,7 @@
 
 #include "nyxfilesdk/animation/stacks/anim_curve.h"
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
+#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
@@ -10,6 +11,8 @@
 #include "nyxfilesdk/scene/attributes/node_attribute.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
+#include "nyxfilesdk/scene/shading/texture.h"
+#include "nyxfilesdk/utilities/images/video.h"
 
 #include <cstring>
 #include <utility>
@@ -149,21 +152,13 @@ void WriteClassName(KRecordWriter& out, const KNyxObject& object, const KObjectK
         out.Put(GetClassRecord(kind), classId.GetName());
 }
 
-/// Holds the records of an object again, without what that has from an original which is new in its document.
-/// Once that is saved as well, these count: the object follows its original.
-/// Points and polygons stand in the record around it alone.
 constexpr const char* kOwnBody = "WithOriginal";
 
-void WriteOwnBody(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind)
+/// Whether instances of the kind also inherit what stands in other records.
+bool HasMoreThanProperties(const KObjectKind* kind)
 {
-    const auto* node = KNyxCast<KNyxNode>(&object);
-    const KNyxObject* inside = node ? FindInsideAttribute(out, *node) : nullptr;
-    if (!out.IsOriginalExpected(object) && !(inside && out.IsOriginalExpected(*inside)))
-        return;
-    auto block = out.OpenBlock(kOwnBody);
-    out.mWithExpected = true;
-    WriteBody(out, object, kind);
-    out.mWithExpected = false;
+    const KRecordBody* body = kind ? kind->body : nullptr;
+    return body == &kMaterialBody || body == &kTextureBody || body == &kVideoBody || body == &kThumbnailBody;
 }
 
 /// Whether readers have found the original of the object, whose block is open, and that of an attribute
@@ -250,7 +245,39 @@ void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind
     const bool isOfHost = kind && !kind->type;
     if ((!out.Is(eVersion7) || isOfHost) && object.Is(KNyxNodeAttribute::ClassId))
         WriteAttributeNames(out, object);
-    WriteOwnBody(out, object, kind);
+}
+
+void WriteOriginals(KRecordWriter& out, std::span<const KOutsideOriginal> originals)
+{
+    if (originals.empty())
+        return;
+    out.PutHeadline("Originals in other documents");
+    auto section = out.OpenBlock("Originals");
+    out.mIsOutside = true;
+    for (const auto& [name, original] : originals) {
+        KMemoryReserve::Checkpoint();
+        const KObjectKind* kind = out.FindKind(*original);
+        auto block = out.OpenBlock("Original", name, GetRecordName(kind, original->GetRuntimeClassId()),
+                                   GetSubtype(*original, kind));
+        // The instance of a texture or a video has full names, and nothing changes in the original.
+        const bool isPicture = original->Is(KNyxTexture::ClassId) || original->Is(KNyxVideo::ClassId);
+        const KNyxObjectOwner instance(isPicture ? original->Clone(nullptr, KNyxObject::eCloneInstance)
+                                                 : nullptr);
+        KNyxObject& written = instance ? *instance : *original;
+        if (HasMoreThanProperties(kind)) {
+            WriteBody(out, written, kind);
+            continue;
+        }
+        WriteClassName(out, written, kind);
+        WriteProperties(out, written);
+        WriteObjectFlags(out, written);
+    }
+    out.mIsOutside = false;
+}
+
+void ReadOriginal(KRecordReader& in, const KObjectKind* kind, KNyxObject& object)
+{
+    ReadBody(in, HasMoreThanProperties(kind) ? kind : nullptr, object);
 }
 
 bool ReadObjectBody(KRecordReader& in, const KObjectKind* kind, KNyxObject& object)

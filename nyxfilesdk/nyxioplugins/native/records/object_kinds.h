@@ -53,16 +53,29 @@ kNyxClassId GetLibraryClass(kNyxClassId classId);
 /// authors make them anew.
 bool IsFollowed(const kNyxClassId& classId);
 
+/// An original in another document, with the name that the references give it.
+struct KOutsideOriginal
+{
+    KString name;
+    KNyxObject* object;
+};
+/// Each original once, as it is now: for readers that don't find its document. Without any, there is no
+/// section.
+void WriteOriginals(KRecordWriter& out, std::span<const KOutsideOriginal> originals);
+/// What the open block of one holds.
+void ReadOriginal(KRecordReader& in, const KObjectKind* kind, KNyxObject& object);
+
 /// Writes the object's record. The kind may be null.
 void WriteObject(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind);
 /// What its block holds.
 void WriteBody(KRecordWriter& out, KNyxObject& object, const KObjectKind* kind);
 /// False when the object is not wanted.
 bool ReadBody(KRecordReader& in, const KObjectKind* kind, KNyxObject& object);
-/// The same for an object with a record of its own, which WriteObject wrote.
+/// The same for an object with a record of its own. Some older files have a block in it that holds what the
+/// object has besides its original, for readers that find that.
 bool ReadObjectBody(KRecordReader& in, const KObjectKind* kind, KNyxObject& object);
-/// Leaves the block with what an object has besides its original, for what stands in the record around it
-/// alone. At the end it is open again.
+/// Leaves that block for what stands in the record around it alone: points and polygons. At the end it is
+/// open again.
 class KOutsideOwnBody
 {
 public:

@@ -1,5 +1,4 @@
 #include "nyxfilesdk/documents/library.h"
-#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
@@ -37,7 +36,6 @@ constexpr KField<KNyxDocument> kDocumentFields[] = {
     {"Version", Constant<100>()},
     {kProperties, Properties()},
     {"SceneInfo", {WriteInfo, ReadInfo}},
-    {kEditions, {WriteEditions, ReadEditions}},
 };
 
 /// A library has no type of its own; it needs a word to come back as what it is.
@@ -55,32 +53,26 @@ constexpr KRecordBody MakeDocumentBody()
 
 // Caches
 
-/// Both names mean one file, also where the scene's file gets another place than before. The copy of a
-/// project goes on with its own.
+/// Both names mean one file, also where the scene's file gets another place than before.
 void WriteCacheProperties(KRecordWriter& out, const char*, KNyxCache& cache)
 {
-    const KString formerPath = cache.CacheAbsoluteFileName.Get(), relativeName = cache.CacheFileName.Get();
-    const bool isInherited = KNyxXRefManager::GetHolder(cache.CacheAbsoluteFileName) != &cache;
-    const KString path = isInherited ? formerPath : FindNearestCopy(out, cache, relativeName, formerPath);
-    KString newName =
+    const KString relativeName = cache.CacheFileName.Get(), path = cache.CacheAbsoluteFileName.Get();
+    KString way =
         FileExist(path) ? KString(out.GetFile().GetRelativeFilePath(KFullPath(path))) : relativeName;
+    way.ReplaceAll('\\', '/');
     KFileValues values(cache);
-    values.Set(cache.CacheAbsoluteFileName, path);
-    if (newName != KCleanPath(relativeName)) {
-        newName.ReplaceAll('\\', '/');
-        values.Set(cache.CacheFileName, newName);
-    }
+    if (way != KCleanPath(relativeName))
+        values.Set(cache.CacheFileName, way);
     WriteProperties(out, cache, values);
     WriteObjectFlags(out, cache);
 }
 
-/// The file of the cache may have moved along with that of the scene.
 void FindCacheFile(KRecordReader& in, const char*, KNyxCache& cache)
 {
-    const KString relativeName = cache.CacheFileName.Get();
-    if (relativeName.IsEmpty() || FileExist(cache.CacheAbsoluteFileName.Get()))
+    const KString name = cache.CacheAbsoluteFileName.Get();
+    if (KNyxXRefManager::GetHolder(cache.CacheAbsoluteFileName) != &cache)
         return;
-    if (const KString path = in.FindFile(relativeName); !path.IsEmpty())
+    if (const KString path = FindMovedFile(in, name, cache.CacheFileName.Get()); path != name)
         cache.CacheAbsoluteFileName.Set(path);
 }
 
@@ -113,19 +105,18 @@ void WriteTemplates(KRecordWriter& out, const char*, KNyxContainer& container)
     if (!out.GetFile().IsBinary() || !out.mOptions.embedsMedia)
         return;
     const KString path = container.TemplatePath.Get();
-    out.PutContent(container, path, path);
+    out.PutContent(container, container.TemplateName.Get(), path);
     const KNyxObjectPtr<KNyxContainerTemplate> parsed(
         KNyxContainerTemplate::Create(container.GetNyxSdkManager(), ""));
     if (!parsed || !parsed->SetTemplatePath(path))
         return;
     parsed->ParseTemplateFile();
     for (const KString& extended : parsed->GetExtendTemplateNames())
-        out.PutContent(container, path, FindTemplateFile(container, extended));
+        out.PutContent(container, extended, FindTemplateFile(container, extended));
 }
 
 /// Extracts the next record of the name. Empty without one, and when that fails.
-KString ExtractTemplate(KRecordReader& in, const char* name, KNyxContainer& container,
-                        const KString& templateName)
+KString ExtractTemplate(KRecordReader& in, const char* name, const KString& templateName)
 {
     auto record = in.Open(name);
     if (!record)
@@ -133,51 +124,30 @@ KString ExtractTemplate(KRecordReader& in, const char* name, KNyxContainer& cont
     const KString folder = in.GetFile().GetContainerTemplateDirectory(templateName, true);
     KString path = MakeFullPath(folder, GetTemplateFileName(templateName));
     KString relativePath = path;
-    if (in.GetFile().FieldReadEmbeddedFile(path, relativePath, folder)) {
-        NoteUnpackedMedia(in, container, path, path);
-        return path;
-    }
-    if (KNyxImpl::Of(in.GetFile()).mEmbeddedFiles.contains(path.Buffer()))
-        LeaveMediaInFile(in, container, container.TemplatePath.Get());
-    return {};
+    if (!in.GetFile().FieldReadEmbeddedFile(path, relativePath, folder))
+        return {};
+    NoteMediumInFile(*in.GetDocument(), in.GetFile(), templateName, path);
+    return path;
 }
 
 void ReadTemplates(KRecordReader& in, const char* name, KNyxContainer& container)
 {
-    const KString path = ExtractTemplate(in, name, container, container.TemplateName.Get());
+    const KString path = ExtractTemplate(in, name, container.TemplateName.Get());
+    if (path.IsEmpty())
+        return;
+    container.TemplatePath.Set(path);
     KNyxContainerTemplate* own = container.GetContainerTemplate();
     if (!own || !own->SetTemplatePath(path))
         return;
-    container.TemplatePath.Set(path);
     own->ParseTemplateFile();
     for (const KString& extended : own->GetExtendTemplateNames())
-        ExtractTemplate(in, name, container, extended);
+        ExtractTemplate(in, name, extended);
 }
 
 constexpr KField<KNyxContainer> kContainerFields[] = {
     {"Version", Constant<100>()}, {kProperties, Properties()}, {"Content", {WriteTemplates, ReadTemplates}}};
 
 } // namespace
-
-void WriteEditions(KRecordWriter& out, const char* name, KNyxDocument& document)
-{
-    const std::vector<KString>& editions = GetEditions(document);
-    if (editions.empty())
-        return;
-    out.GetFile().FieldWriteBegin(name);
-    for (const KString& edition : editions)
-        out.Add(edition);
-    out.GetFile().FieldWriteEnd();
-}
-
-void ReadEditions(KRecordReader& in, const char* name, KNyxDocument& document)
-{
-    std::vector<KString> editions;
-    auto record = in.Open(name);
-    while (record && in.GetFile().FieldReadGetRemain() > 0)
-        editions.push_back(in.Next<KString>());
-    SetEditions(document, std::move(editions));
-}
 
 constinit const KRecordBody kPlainBody = BodyOf<kPlainFields>();
 constinit const KRecordBody kGlobalSettingsBody = BodyOf<kGlobalSettingsFields>();

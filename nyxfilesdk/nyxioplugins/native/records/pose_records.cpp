@@ -1,6 +1,5 @@
 #include "nyxfilesdk/animation/stacks/anim_curve.h"
 #include "nyxfilesdk/animation/takes/take_node.h"
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early/early_records.h"
@@ -198,7 +197,6 @@ void ReadGenericPersistence(KRecordReader& in)
     if (!section)
         return;
     for (KString name; auto block = in.OpenBlock("Pose", name);) {
-        KMemoryReserve::Checkpoint();
         ReadEarlyPose(in, name);
         in.CheckFile("Pose");
     }

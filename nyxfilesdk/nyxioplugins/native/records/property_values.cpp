@@ -262,12 +262,13 @@ void ReadItems(KRecordReader& in, KNyxProperty& property, const Value& value)
 
 bool HasItems(ENyxType type) { return type == eEnum || type == eIntegerList; }
 
-/// Relative names that an instance inherits count from the place of its original, which readers may not have.
-nyxURI GetSeenFromHere(const KNyxProperty& property)
+/// Relative names that an instance inherits, or that an original elsewhere has, count from the place of that,
+/// which readers may not have.
+nyxURI GetSeenFromHere(const KRecordWriter& out, const KNyxProperty& property)
 {
     nyxURI uri = property.Get<nyxURI>();
     const KNyxObject* object = property.GetNyxObject();
-    if (object && KNyxXRefManager::GetHome(property) != object->GetDocument()) {
+    if (object && (out.mIsOutside || KNyxXRefManager::GetHome(property) != object->GetDocument())) {
         const KNyxXRefManager& xrefs = object->GetNyxSdkManager()->GetXRefManager();
         for (size_t i = 0; i < uri.GetNumberOfURIs(); ++i) {
             if (KString path; xrefs.GetResolvedUrl(property, int(i), path))
@@ -282,7 +283,7 @@ void WriteValue(KRecordWriter& out, KNyxProperty& property, bool isUserDefined)
     const ENyxType type = property.GetPropertyHandle().GetType();
     WithValueType(type, [&]<class T>(std::type_identity<T>) {
         if constexpr (std::is_same_v<T, nyxURI>)
-            Write(out, GetSeenFromHere(property));
+            Write(out, GetSeenFromHere(out, property));
         else
             Write(out, property.Get<T>());
         if (!isUserDefined)

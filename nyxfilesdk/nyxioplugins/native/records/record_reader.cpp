@@ -132,8 +132,12 @@ KNyxObject* KRecordReader::FindObject(long long id) const
 
 KString KRecordReader::FindFile(const KString& name)
 {
-    const KString path = KFullPath(mFile.GetFullFilePath(name));
-    return FileExist(path) ? path : mOutermost->mAnyCase.Find(KFullPath(mFile.GetFullFilePath("")), path);
+    return mOutermost->mNamedFiles.FindAsNamed(KFullPath(mFile.GetFullFilePath("")), name);
+}
+
+KString KRecordReader::FindMovedFile(const KString& name)
+{
+    return mOutermost->mNamedFiles.Find(KFullPath(mFile.GetFullFilePath("")), name);
 }
 
 void KRecordReader::DoWorkAfterConnections()

@@ -1,11 +1,11 @@
 #pragma once
 
 #include "nyxfilesdk/base/error_record.h"
-#include "nyxfilesdk/fileio/any_case.h"
 #include "nyxfilesdk/fileio/fields/field_array_reader.h"
 #include "nyxfilesdk/fileio/fields/field_value.h"
 #include "nyxfilesdk/fileio/fields/passed_records.h"
 #include "nyxfilesdk/math/matrix.h"
+#include "nyxfilesdk/nyxioplugins/common/named_files.h"
 #include "nyxfilesdk/nyxioplugins/native/import_options.h"
 #include "nyxfilesdk/nyxioplugins/native/records/layout.h"
 #include "nyxfilesdk/nyxioplugins/native/records/name_ids.h"
@@ -194,6 +194,9 @@ public:
     /// The file that the name leads to as seen from this one, or another whose name differs in case alone.
     /// Empty when there is none.
     KString FindFile(const KString& name);
+    /// The same for a file that may have moved with this one (KNamedFiles::Find). The name when there is
+    /// none.
+    KString FindMovedFile(const KString& name);
 
     /// Has the work done when all objects are connected.
     void AfterConnections(std::function<void()> work) { mWorkAfterConnections.push_back(std::move(work)); }
@@ -238,7 +241,7 @@ private:
     std::vector<std::function<void()>> mWorkAfterConnections;
     std::vector<std::byte> mNumbers; // of the last list
     int64_t mFillInAllowance = 32 << 20;
-    KAnyCaseFiles mAnyCase;
+    KNamedFiles mNamedFiles;
     KString mNotices;
     bool mIsDamaged = false;
 };

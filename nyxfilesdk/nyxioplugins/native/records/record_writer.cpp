@@ -44,10 +44,10 @@ KString KRecordWriter::GetStoredName(const KNyxObject& object) const
 void KRecordWriter::PutContent(const KNyxObject& user, const KString& name, const KString& path)
 {
     mFile.FieldWriteBegin("Content");
-    if (FileExist(path) && !MayGoAlong(user, name, path))
+    if (FileExist(path) && !MayGoAlong(user, path))
         TellForeign(*this, path);
     else if (mFile.FieldWriteEmbeddedFile(path, path))
-        mEmbeddedMedia.push_back({&const_cast<KNyxObject&>(user), name, path, {}});
+        NoteMediumInFile(mDocument, mFile, name, path);
     mFile.FieldWriteEnd();
 }
 
@@ -115,15 +115,7 @@ const KString* KRecordWriter::FindOriginalName(const KNyxObject& object) const
 
 KNyxObject* KRecordWriter::GetOriginal(const KNyxObject& object) const
 {
-    const KOriginal* original = FindOriginal(object);
-    const bool isThere = original && (original->hasValues || (mWithExpected && original->isExpected));
-    return isThere ? object.GetReferenceTo() : nullptr;
-}
-
-bool KRecordWriter::IsOriginalExpected(const KNyxObject& object) const
-{
-    const KOriginal* original = FindOriginal(object);
-    return original && original->isExpected;
+    return !mIsOutside && FindOriginal(object) ? object.GetReferenceTo() : nullptr;
 }
 
 bool KRecordWriter::HasTemplate(const KNyxObject& object) const

@@ -152,15 +152,12 @@ public:
     /// The size and, in a block of its own, the bytes. They are the last value of their record.
     void AddBytes(int size, const KByteSource& source);
 
-    // Objects made from another one leave out what is equal there, when the file says which one it is and
-    // readers will find it with its values.
+    // Objects made from another one leave out what is equal there, when the file says which one it is.
 
     struct KOriginal
     {
         KString name;
         bool isInternal;
-        bool hasValues = true;            // for who reads the file
-        bool isExpected = false;          // to have them once its own file is saved again
         const char* recordName = nullptr; // once it is written
     };
     void NameOriginal(const KNyxObject& original, const KOriginal& names) { mOriginals[&original] = names; }
@@ -171,8 +168,6 @@ public:
     const KString* FindOriginalName(const KNyxObject& object) const;
     /// What the object was made from; null when it has to be written in full.
     KNyxObject* GetOriginal(const KNyxObject& object) const;
-    /// Whether the object is written in full only until the file of its original is saved again.
-    bool IsOriginalExpected(const KNyxObject& object) const;
 
     // Objects also leave out what is equal in their class, when the file holds a template for it. Those of a
     // host's class write all: a program may not know it, or know other defaults.
@@ -192,8 +187,8 @@ public:
     /// The same for an object, in version 7.
     void Rename(const KNyxObject& object, const KString& name) { mObjectNames[&object] = name; }
 
-    /// While an object is written as if its original had been saved.
-    bool mWithExpected = false;
+    /// While the originals in other documents are written, in full and with names that count from this file.
+    bool mIsOutside = false;
 
     KExportOptions mOptions;
     /// Before version 7. They are set ahead of the first record that names an object.
@@ -215,15 +210,6 @@ public:
     std::map<std::pair<const KNyxPropertyPage*, bool>, KClassRecords> mClassRecords;
     /// The files of the pictures that are embedded so far, by what they are called in the records.
     std::unordered_map<KString, KString> mMediaSources;
-    /// What the file holds by now, for the next save: the originals may be gone by then.
-    struct KEmbeddedMedium
-    {
-        KNyxWeakPointer<KNyxObject> user;
-        KString name; // as the user has it
-        KString path;
-        KString storedName; // empty for what only a whole read takes out
-    };
-    std::vector<KEmbeddedMedium> mEmbeddedMedia;
     /// Whether videos leave their media to the section of embedded files, as in texts.
     bool mHoldsMediaOnce = false;
     /// See KNyxStreamOptionsNyxWriter.

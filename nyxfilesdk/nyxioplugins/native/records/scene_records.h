@@ -17,10 +17,6 @@ KNyxDocumentInfo* ReadSceneInfo(KRecordReader& in);
 /// The same from the open block of such a record.
 KNyxDocumentInfo* ReadOpenSceneInfo(KRecordReader& in, const KString& type);
 
-/// Those of a library; see native_file.h.
-void WriteEditions(KRecordWriter& out, const char* name, KNyxDocument& document);
-void ReadEditions(KRecordReader& in, const char* name, KNyxDocument& document);
-
 void WriteThumbnail(KRecordWriter& out, KNyxThumbnail* thumbnail);
 /// Null without a picture.
 KNyxThumbnail* ReadThumbnail(KRecordReader& in);

@@ -178,7 +178,7 @@ void ReadTimeline(KRecordReader& in, const char* name, KTimes& times)
 void ReadDefaultCamera(KRecordReader& in, const char* name, KCameras& cameras)
 {
     KString stored;
-    if (!in.Get(name, stored))
+    if (!in.Get(name, stored) || stored.IsEmpty())
         return;
     const KString camera = KNyxObject::StripPrefix(stored);
     const KString bare = KNyxObject::StripPrefix(camera);

@@ -113,103 +113,9 @@ void ReadMappingType(KRecordReader& in, const char* name, T& texture)
     texture.SetMappingType(T::EMappingType(FindWord(kMappingWords, in.GetFile().FieldReadC(name))));
 }
 
-/// What lies in the media folder that belonged to the scene's file under its former name: both may have been
-/// renamed together. Empty for all else.
-KString GetNameInFormerMediaFolder(const KRecordReader& in, KString relativeName)
-{
-    const KNyxDocumentInfo* info = in.GetDocument()->GetDocumentInfo();
-    const KString file = info ? info->DocumentUrl.Get().ConvertToFileName() : KString();
-    const KString folder = ChangeFileExtension(ExtractFileName(file, true), ".qmd/");
-    relativeName.ReplaceAll('\\', '/');
-    return !file.IsEmpty() && relativeName.View().starts_with(folder.View())
-               ? relativeName.Mid(folder.GetLen())
-               : KString();
-}
-
-/// Whether the scene's file was copied along with the picture, as whole projects are.
-bool IsInCopiedProject(KRecordReader& in, const KString& name, const KString& relativeName)
-{
-    const KNyxDocumentInfo* info = in.GetDocument()->GetDocumentInfo();
-    const KString file = info ? info->DocumentUrl.Get().ConvertToFileName() : KString();
-    const KString place = in.GetFile().GetFullFilePath(relativeName);
-    return !file.IsEmpty() && place != name &&
-           MakeFullPath(ExtractDirectoryFromFilePath(file), relativeName) == name && LookAlike(place, name);
-}
-
-/// After a project was moved, or its scene saved elsewhere, only the relative name still leads to the
-/// picture. One that was copied into the media folder, and not embedded, may be named as seen from there.
-///
-/// A picture that is missing may still come with the rest of its project. The relative name becomes the full
-/// path of that place, so that a save before then does not lose it.
-KString FindMovedFile(KRecordReader& in, const KString& name, KString& relativeName)
-{
-    KNyx& sceneFile = in.GetFile();
-    if (name.IsEmpty())
-        return name;
-    // Beside the scene another picture may have the name of such a copy.
-    KString nameOfCopy = name;
-    nameOfCopy.ReplaceAll('\\', '/');
-    const bool isCopy = GetNameInMediaFolder(relativeName) == nameOfCopy;
-    if (!isCopy && FileExist(KString(sceneFile.GetFullFilePath(name))))
-        return IsInCopiedProject(in, name, relativeName) ? KString(sceneFile.GetFullFilePath(relativeName))
-                                                         : name;
-    const KString mediaFolder =
-        ChangeFileExtension(sceneFile.GetFullFilePath(sceneFile.GetFilename()), ".qmd");
-    for (const KString& moved :
-         {GetPathInFolder(mediaFolder, name), relativeName.IsEmpty() ? name : relativeName,
-          GetPathInFolder(mediaFolder, GetNameInFormerMediaFolder(in, relativeName))}) {
-        if (const KString path = moved.IsEmpty() ? moved : in.FindFile(moved); !path.IsEmpty())
-            return path;
-    }
-    const KString place = relativeName.IsEmpty() || GetIsRelativePath(name)
-                              ? KString()
-                              : KFullPath(sceneFile.GetFullFilePath(relativeName));
-    if (!place.IsEmpty() && place != KFullPath(name))
-        relativeName = place;
-    return name;
-}
-
-/// The picture as seen from the scene's file. An author who has written a library goes on with pictures of
-/// his own. Its copies lie with the library, and levels that name these can be sent away with it.
-template <class TextureOrVideo>
-KString GetRelativeName(KRecordWriter& out, const TextureOrVideo& user, const KString& path)
-{
-    KString result = out.GetFile().GetRelativeFilePath(path);
-    const TextureOrVideo* original = &user;
-    while (const auto* next = KNyxCast<TextureOrVideo>(original->GetReferenceTo()))
-        original = next;
-    const KNyxDocument* library = original->GetDocument();
-    const KNyxDocumentInfo* info = library ? library->GetDocumentInfo() : nullptr;
-    const KString name = original->GetRelativeFileName();
-    const bool isOfAuthor = GetNameInMediaFolder(path).IsEmpty() && !GetNameInMediaFolder(name).IsEmpty();
-    if (!info || library == &out.GetDocument() || !isOfAuthor)
-        return result;
-    for (const KString& folder :
-         IsCopyInFile(*info) ? info->GetFormerFolders() : KNyxXRefManager::GetFolders(library)) {
-        const KString copy = MakeFullPath(folder, name);
-        if (!FileExist(copy) || ExtractFileName(copy, true) != ExtractFileName(path, true))
-            continue;
-        if (KString found = out.GetFile().GetRelativeFilePath(copy);
-            CountStepsUp(found) <= CountStepsUp(result))
-            result = found;
-    }
-    return result;
-}
-
-/// As seen from the new file, also when FindMovedFile has left a full path. That of an instance without a
-/// video may be inherited.
 void WriteRelativeName(KRecordWriter& out, const char* name, KNyxTexture& texture)
 {
-    KString relativeName = texture.GetRelativeFileName();
-    const bool isFound = relativeName.IsEmpty() || GetIsRelativePath(relativeName);
-    if (isFound && texture.IsAReferenceTo() && !texture.GetSrcObject<KNyxVideo>()) {
-        relativeName = texture.GetFileName();
-        if (!relativeName.IsEmpty() && !GetIsRelativePath(relativeName))
-            relativeName = GetRelativeName(out, texture, relativeName);
-    }
-    out.Put(name, relativeName.IsEmpty() || GetIsRelativePath(relativeName)
-                      ? relativeName
-                      : KString(out.GetFile().GetRelativeFilePath(relativeName)));
+    out.Put(name, GetWay(out, texture, texture.GetFileName(), texture.GetRelativeFileName()));
 }
 
 /// An instance whose record tells no name has those of its original. LeaveFormerPicture gives a missing one
@@ -253,7 +159,8 @@ void LeaveFormerPicture(KNyxTexture& texture)
     const int count = texture.GetSrcObjectCount<KNyxVideo>();
     for (int i = count - 1; i >= 0; --i) {
         KNyxVideo* video = texture.GetSrcObject<KNyxVideo>(i);
-        if (KNyxXRefManager::GetHolder(video->Path) == video || InheritsFromMissing(*video))
+        const KNyxObject* holder = KNyxXRefManager::GetHolder(video->Path);
+        if (holder == video || FindMissingOriginal(*holder))
             texture.DisconnectSrcObject(video);
     }
     if (texture.GetSrcObjectCount<KNyxVideo>() < count)
@@ -264,23 +171,20 @@ void LeaveFormerPicture(KNyxTexture& texture)
 void FindMovedPicture(KRecordReader& in, const char*, T& texture)
 {
     KNyx& file = in.GetFile();
-    const KString name = texture.GetFileName();
-    KString relativeName = texture.GetRelativeFileName();
-    if (!texture.IsAReferenceTo()) {
-        texture.SetFileName(name.IsEmpty() ? relativeName : FindMovedFile(in, name, relativeName));
-    } else if (file.FieldGetInstanceCount("FileName") > 0 &&
-               file.FieldGetInstanceCount("RelativeFilename") > 0) {
-        texture.FollowVideo(FindMovedFile(in, name, relativeName));
-    } else { // what it inherits counts from the place of its original
-        texture.FollowVideo(name);
-    }
     if (texture.IsAReferenceTo() && file.FieldGetInstanceCount("FileName") == 0 &&
         file.FieldGetInstanceCount("RelativeFilename") == 0) {
         in.AfterConnections([&in, id = in.mHead.id] {
             if (auto* instance = KNyxCast<KNyxTexture>(in.FindObject(id)))
                 LeaveFormerPicture(*instance);
         });
+        return;
     }
+    const KString name = texture.GetFileName();
+    const KString relativeName = texture.GetRelativeFileName();
+    if (!texture.IsAReferenceTo())
+        texture.SetFileName(name.IsEmpty() ? relativeName : FindMovedFile(in, name, relativeName));
+    else // which goes on following its original, unless it gets a video with a name
+        texture.FollowVideo(FindMovedFile(in, name, relativeName));
     texture.SetRelativeFileName(relativeName);
 }
 
@@ -399,10 +303,10 @@ void WriteMaterialProperties(KRecordWriter& out, const char*, KNyxSurfaceMateria
 {
     const auto* original = KNyxCast<KNyxSurfaceMaterial>(out.GetOriginal(material));
     const std::vector<KChannel> known = GetChannels(original);
-    // Nobody can tell what follows from the values of a missing one.
-    const bool isOriginalMissing = original && InheritsFromMissing(material);
+    // Nobody can tell what follows from the values of a missing one, and older programs know no originals.
+    const bool hasNone = out.mIsOutside || (original && InheritsFromMissing(material));
     KFileValues values(material);
-    for (const KChannel& channel : GetChannels(isOriginalMissing ? nullptr : &material)) {
+    for (const KChannel& channel : GetChannels(hasNone ? nullptr : &material)) {
         // A property that the host has under such a name stays its own.
         if (std::ranges::find(known, channel) == known.end() && !material.FindProperty(channel.name).IsValid())
             values.Add(channel.name, channel.count == 3 ? DTDouble3 : DTDouble, channel.values);
@@ -552,15 +456,6 @@ constexpr KRecordBody MakeMaterialBody()
 
 // Videos
 
-/// A relative name stays in the file, unless it leads to another picture from there.
-KString GetNameInFile(KNyx& sceneFile, const KNyxVideo& video, const KString& path)
-{
-    const KString name = video.GetFileName();
-    const KString beside = name.IsEmpty() ? name : KString(sceneFile.GetFullFilePath(name));
-    return name != path && beside != path && FileExist(beside) && !HaveSameContent(beside, path) ? path
-                                                                                                 : name;
-}
-
 void WriteVideo(KRecordWriter& out, KNyxObject& object)
 {
     auto& video = static_cast<KNyxVideo&>(object);
@@ -573,47 +468,25 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
     KNyx& file = out.GetFile();
     const bool isRelativeAlone =
         !out.Is(eVersion7) && video.GetFileName().IsEmpty() && !video.GetRelativeFileName().IsEmpty();
-    // That of an instance may count from the place of its original.
-    KString inherited;
-    const bool isInherited =
-        KNyxXRefManager::GetHome(video.Path) != video.GetDocument() &&
-        video.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(video.Path, 0, inherited);
     const KString ownName = isRelativeAlone ? video.GetRelativeFileName() : video.GetFileName();
-    KString name;
-    if (isRelativeAlone)
-        name = file.GetFullFilePath(ownName);
-    else
-        name = isInherited ? inherited : FindMedia(video, ownName);
-    const std::optional<KPackedMedia> media = PackMedia(out, video, ownName, name);
-    const KString nearest =
-        isInherited ? name : FindNearestCopy(out, video, video.GetRelativeFileName(), name);
-    const bool hasCopy = nearest != name;
-    if (!media)
-        name = nearest;
-    KString storedName = name;
-    if (media)
-        storedName = media->mName;
-    else if (!isRelativeAlone && !isInherited && !hasCopy)
-        storedName = GetNameInFile(file, video, name);
-    KString relativeName = video.GetRelativeFileName();
-    const KString place = relativeName.IsEmpty() ? relativeName : KString(file.GetFullFilePath(relativeName));
-    const bool isMissing = !place.IsEmpty() && !FileExist(name) &&
-                           !IsRelativeNameOf(video, relativeName, name) &&
-                           ExtractFileName(place, true) == ExtractFileName(name, true);
-    // A relative name may be all that is known.
-    if (!name.IsEmpty())
-        relativeName = GetIsRelativePath(name) ? name : GetRelativeName(out, video, isMissing ? place : name);
-    if (!isMissing && !hasCopy)
-        video.SetRelativeFileName(relativeName);
+    // That of an instance may count from the place of its original.
+    const KString path =
+        video.GetNyxSdkManager()->GetXRefManager().GetFullUrl(ownName, KNyxXRefManager::GetHome(video.Path));
+    const std::optional<KPackedMedia> media = PackMedia(out, video, path);
+    // A relative name that leads there stays.
+    const KString name = KString(file.GetFullFilePath(ownName)) == path ? ownName : path;
+    const KString storedName = media ? media->mName : name;
+    const KString relativeName = GetWay(out, video, path, video.GetRelativeFileName());
+    video.SetRelativeFileName(relativeName);
 
     out.Put("Type", video.GetTypeName());
     {
         // The file names the picture that it holds, the scene the one that it came from.
-        const nyxURI path = video.Path.Get();
+        const nyxURI formerPath = video.Path.Get();
         const bool isRenamed = storedName != video.GetFileName();
         const KAtEnd restore{[&] {
             if (isRenamed)
-                video.Path.Set(path);
+                video.Path.Set(formerPath);
         }};
         if (isRenamed)
             video.Path.Set(nyxURI(storedName));
@@ -622,7 +495,7 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
     WriteObjectFlags(out, video);
     out.Put("UseMipMap", video.ImageTextureGetMipMap());
     if (WriteMediaFile(out, media, storedName, relativeName) && !out.Is(eVersion7))
-        out.mEmbeddedMedia.push_back({&video, ownName, name, storedName});
+        NoteMediumInFile(out.GetDocument(), file, storedName, path);
 }
 
 bool ReadVideo(KRecordReader& in, KNyxObject& object)
@@ -646,7 +519,7 @@ bool ReadVideo(KRecordReader& in, KNyxObject& object)
     }
     in.Get("RelativeFilename", relativeName);
     KString name = video.GetFileName();
-    if (!ReadMediaContent(in, video, name, relativeName, isOriginalFormat, originalName))
+    if (!ReadMediaContent(in, name, relativeName, isOriginalFormat, originalName))
         name = FindMovedFile(in, name, relativeName);
     video.ImageTextureSetMipMap(useMipMap);
     video.SetOriginalFormat(isOriginalFormat);
@@ -703,22 +576,17 @@ std::vector<KString> FindFiles(const KNyxProperty& urls)
     return files;
 }
 
-/// Names the files as seen from the written one, unless the relative name is all that leads there. The copy
-/// of a project goes on with its own.
+/// Names the files as seen from the written one, unless the relative name is all that leads there.
 void NameShaderFiles(KRecordWriter& out, KFileValues& values, const KNyxProperty& relative,
                      const KNyxProperty& absolute)
 {
-    const std::vector<KString> named = FindFiles(relative), known = FindFiles(absolute);
-    const bool isAlone = known.empty();
-    std::vector<KString> files = isAlone ? named : known;
+    const std::vector<KString> named = FindFiles(relative);
+    std::vector<KString> files = FindFiles(absolute);
+    const bool isAlone = files.empty();
+    if (isAlone)
+        files = named;
     if (files.empty() || (!named.empty() && named != files && !std::ranges::all_of(files, FileExist)))
         return;
-    const KNyxObject& table = *absolute.GetNyxObject();
-    const bool isOwn = KNyxXRefManager::GetHolder(absolute) == &table;
-    for (size_t i = 0; !isAlone && isOwn && i < std::min(files.size(), named.size()); ++i)
-        files[i] = FindNearestCopy(out, table, KNyxXRefManager::GetUrl(relative, int(i)), files[i]);
-    if (!isAlone && files != known)
-        values.Set(absolute, nyxURI(KNyxXRefManager::JoinUrls(files)));
     KNyx& sceneFile = out.GetFile();
     const KString mediaFolder =
         ChangeFileExtension(sceneFile.GetFullFilePath(sceneFile.GetFilename()), ".qmd");
@@ -747,7 +615,7 @@ void ReadTableProperties(KRecordReader& in, const char* name, KNyxBindingTableBa
     KPropertiesHelper::Read(in, name, base);
     auto* table = KNyxCast<KNyxBindingTable>(&base);
     for (size_t i = 0; table && i < std::size(kShaderFiles); ++i) {
-        std::vector<KString> relative = KNyxXRefManager::GetUrls(table->*kShaderFiles[i].relative);
+        const std::vector<KString> relative = KNyxXRefManager::GetUrls(table->*kShaderFiles[i].relative);
         const std::vector<KString> absolute = KNyxXRefManager::GetUrls(table->*kShaderFiles[i].absolute);
         std::vector<KString> found = absolute;
         for (size_t j = 0; j < std::min(relative.size(), found.size()); ++j)
@@ -790,7 +658,7 @@ void ReadDescriptions(KRecordReader& in, const char* name, KNyxBindingTableBase&
         in.Get("Filename", path);
         in.Get("RelativeFilename", relativePath);
         if (auto content = in.Open("Content")) {
-            ExtractMedia(in, *table, path, relativePath);
+            ExtractMedia(in, path, relativePath);
             paths.push_back(path);
             relativePaths.push_back(relativePath);
         }

@@ -37,7 +37,6 @@
 #include "nyxfilesdk/scene/take_time_warps.h"
 
 #include <deque>
-#include <map>
 
 // The section "Takes" of versions 5 and 6. Writing first lists all takes in one walk through the document,
 // since each take is a record with the objects that have keys in it. Reading takes one record after the
@@ -470,7 +469,6 @@ void WriteObjects(KRecordWriter& out, const KTake& take)
         for (const auto& [object, own, ofAttribute] : take.groups[i]) {
             if (!group.record && take.inModels.contains(own))
                 continue;
-            KMemoryReserve::Checkpoint();
             const kNyxClassId classId = object->GetRuntimeClassId();
             auto block =
                 out.OpenBlock(group.record ? group.record
@@ -596,7 +594,6 @@ public:
             auto block = in.OpenBlock("TW", number);
             if (!block)
                 break;
-            KMemoryReserve::Checkpoint();
             std::unique_ptr<KFCurveNode> warp(KFCurveNodeCreate(&in.GetFile(), false, false));
             if (!warp)
                 continue;
@@ -674,45 +671,13 @@ void MergeLayersAndTimeWarps(KFCurveNode& root, const KAngleRules& angles)
     });
 }
 
-/// The properties whose values the takes of a file repeat where they have no keys. They go on following the
-/// property: only where some take has another value was it set for takes.
-class KRepeatedValues
-{
-public:
-    void Add(const KNyxProperty& property, const KNyxTakeNode& take, const KFCurveNode& channel)
-    {
-        const auto [known, isNew] = mKnown.try_emplace(
-            {property.GetNyxObject(), property.GetPropertyHandle().GetId()}, property, true);
-        bool& isRepeated = known->second.second;
-        isRepeated =
-            isRepeated && (channel.KeyGetCount(true) > 0 || !HasOwnValue(take, property, kPrecisionOfTexts));
-    }
-
-    void FollowProperties() const
-    {
-        for (const auto& [key, value] : mKnown) {
-            const auto& [property, isRepeated] = value;
-            const auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
-            for (int i = 0; isRepeated && object && i < object->GetTakeNodeCount(); ++i) {
-                if (const KFCurveNode* channel = object->GetTakeNode(i)->FindChannel(property))
-                    ForEachCurve(*channel, nullptr, false,
-                                 [](KFCurve& curve) { curve.SetFollowsProperty(); });
-            }
-        }
-    }
-
-private:
-    std::map<std::pair<const KNyxObject*, int>, std::pair<KNyxProperty, bool>> mKnown;
-};
-
 /// Reads one take into the document.
 class KTakeReader
 {
 public:
     /// The content is the reader of the block that holds the curves, which may lie in a file of its own.
-    KTakeReader(KRecordReader& in, KRecordReader& content, const KNyxTakeInfo& info,
-                KRepeatedValues& repeated)
-        : mIn(in), mContent(content), mInfo(info), mRepeated(repeated)
+    KTakeReader(KRecordReader& in, KRecordReader& content, const KNyxTakeInfo& info)
+        : mIn(in), mContent(content), mInfo(info)
     {
         if (!mInfo.mImportName.IsEmpty())
             mInfo.mName = mInfo.mImportName;
@@ -793,6 +758,7 @@ private:
                 curve->KeyScaleValueAndTangeant(false, 0.01f);
         }
         ReadLayersAndTimeWarp(mContent, own->FindKFCurveNode());
+        DropRepeatedValues();
         for (const KNyxTakeNode* take : {own, ofAttribute}) {
             if (mIn.mOptions.mergesLayers && take && take->FindKFCurveNode())
                 MergeLayersAndTimeWarps(*take->FindKFCurveNode(), GetAngleRules(object));
@@ -828,13 +794,25 @@ private:
         if (!channel)
             return nullptr;
         ReadCurves(mContent, *channel);
-        auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
-        if (KNyxTakeNode* take = object ? object->FindTakeNode(mInfo.mName) : nullptr) {
-            if (FollowsOriginal(property, *take)) // it repeats what that had when the file was written
-                object->UpdateFCurveFromProperty(property, take);
-            mRepeated.Add(property, *take, *channel);
-        }
+        mRead[channel] = property;
         return channel;
+    }
+
+    /// A clip shows the property wherever it has neither keys nor a value of its own, and an instance shows
+    /// what it inherits. Files hold all channels of an object as long as one has keys.
+    void DropRepeatedValues()
+    {
+        for (const auto& [channel, property] : mRead) {
+            if (channel->KeyGetCount(true) > 0)
+                continue;
+            const KNyxObject* object = property.GetNyxObject();
+            const bool isInherited =
+                object && object->IsAReferenceTo() && property.GetValueInheritType() == eInherit;
+            if (isInherited ||
+                (!channel->LayerGet() && FindPoses(*channel, property, kPrecisionOfTexts).empty()))
+                channel->Destroy();
+        }
+        mRead.clear();
     }
 
     /// By the offset that the host has asked for, or so that the first key comes to lie there.
@@ -866,18 +844,18 @@ private:
     KRecordReader& mIn;
     KRecordReader& mContent;
     KNyxTakeInfo mInfo;
-    KRepeatedValues& mRepeated;
-    std::vector<KNyxTakeNode*> mTakes; // of the objects; some more than once
+    std::vector<KNyxTakeNode*> mTakes;                    // of the objects; some more than once
+    std::unordered_map<KFCurveNode*, KNyxProperty> mRead; // of the present object; a file may have one twice
 };
 
 /// The open block holds the take, unless it names a file that is there.
-bool ReadTake(KRecordReader& in, const KNyxTakeInfo& info, KTakeFiles& files, KRepeatedValues& repeated)
+bool ReadTake(KRecordReader& in, const KNyxTakeInfo& info, KTakeFiles& files)
 {
     if (KString fileName; in.Get("FileName", fileName)) {
         KNyx file;
         if (files.Open(in, fileName, file)) {
             KRecordReader content(file, in.GetLayout(), in.GetManager(), nullptr, in.GetError());
-            KTakeReader(in, content, info, repeated).Read();
+            KTakeReader(in, content, info).Read();
             const KNyxFieldList::EEnding ending = KNyxImpl::Of(file).mMainList->GetEnding();
             if (content.IsDamaged() || ending == KNyxFieldList::eEndsInsideBlock ||
                 ending == KNyxFieldList::eEndsTooEarly)
@@ -898,7 +876,7 @@ bool ReadTake(KRecordReader& in, const KNyxTakeInfo& info, KTakeFiles& files, KR
             return false;
         }
     }
-    KTakeReader(in, in, info, repeated).Read();
+    KTakeReader(in, in, info).Read();
     return true;
 }
 
@@ -953,15 +931,13 @@ bool ReadTakes(KRecordReader& in, const KNyxStreamOptionsNyxReader& options, KSt
 
     bool isRead = true;
     KTakeFiles files;
-    KRepeatedValues repeated;
     if (auto section = in.OpenBlock("Takes")) {
         for (KString name; auto block = in.OpenBlock("Take", name);) {
             const auto info = infos.find(name);
             if (!name.IsEmpty() && info != infos.end() && info->second->mSelect)
-                isRead &= ReadTake(in, *info->second, files, repeated);
+                isRead &= ReadTake(in, *info->second, files);
         }
     }
-    repeated.FollowProperties();
     in.CheckFile("Takes");
     const auto current = infos.find(currentTake);
     if (current != infos.end() && !in.GetDocument()->GetTakeInfo(currentTake))

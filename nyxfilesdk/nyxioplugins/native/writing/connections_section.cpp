@@ -1,4 +1,3 @@
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/bindings/binding_table.h"
 #include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/documents/document.h"
@@ -183,7 +182,6 @@ void WriteVersion6Connections(KConnectionWriter& connections, KRecordWriter& out
 {
     std::vector<KDocumentContent::KMember> plugs, constraints;
     for (const KDocumentContent::KMember& member : content.GetMembers()) {
-        KMemoryReserve::Checkpoint();
         if (IsUnsaved(*member.object))
             continue;
         if (member.object->Is(KNyxControlSetPlug::ClassId))
@@ -195,7 +193,6 @@ void WriteVersion6Connections(KConnectionWriter& connections, KRecordWriter& out
     }
     plugs.insert(plugs.end(), constraints.begin(), constraints.end());
     for (const auto [member, document] : plugs) {
-        KMemoryReserve::Checkpoint();
         const KObjectKind* kind = out.FindKind(*member);
         if (!out.GetScene() || !kind || !kind->option || out.mOptions.*kind->option)
             connections.WriteInto(*member, document);
@@ -217,7 +214,6 @@ void WriteConnections(KRecordWriter& out, const KDocumentContent& content, const
     if (!out.Is(eVersion7))
         return WriteVersion6Connections(connections, out, content);
     for (const auto [member, document] : content.GetMembers()) {
-        KMemoryReserve::Checkpoint();
         if (!IsUnsaved(*member))
             connections.WriteInto(*member, document);
     }

@@ -49,10 +49,8 @@ void WriteDocument(KRecordWriter& out, KNyxDocument& document)
     if (const auto* scene = KNyxCast<KNyxScene>(&document))
         out.Put("RootNode", scene->GetRootNode());
     // Those of the written document stand elsewhere.
-    if (&document != &out.GetDocument()) {
+    if (&document != &out.GetDocument())
         WriteSceneInfo(out, document.GetDocumentInfo());
-        WriteEditions(out, kEditions, document);
-    }
 }
 
 /// Before version 7 the record of each document holds that of the next.
@@ -80,17 +78,8 @@ struct KReferencedDocument
     KNyxDocument* document; // null for one that was missing when the scene was read
     KDocumentPlace place;
     bool isInternal = false;
-    bool isSaved = true; // where readers find it
-    std::vector<const KNyxObject*> originals = {};
+    std::vector<KNyxObject*> originals = {};
 };
-
-/// Whether every program has the document, without a file.
-bool IsBuiltIn(const KNyxDocument& document)
-{
-    const KNyxSdkManager& manager = *document.GetNyxSdkManager();
-    return &document == manager.GetRootLibrary() || &document == manager.GetSystemLibraries() ||
-           &document == manager.GetUserLibraries();
-}
 
 KReferencedDocument Locate(KNyxDocument& document, const KNyxDocument& written)
 {
@@ -103,46 +92,24 @@ KReferencedDocument Locate(KNyxDocument& document, const KNyxDocument& written)
     for (const KNyxDocument* next : path) {
         names.emplace_back(next->GetNameOnly());
         const KNyxDocumentInfo* info = next->GetDocumentInfo();
-        const bool hasFile = info && !info->SrcDocumentUrl.Get().ConvertToFileName().IsEmpty() &&
-                             !(IsCopyInFile(*info) && GetFileStamp(*next) == 0);
+        const bool hasFile =
+            info && !info->SrcDocumentUrl.Get().ConvertToFileName().IsEmpty() && !IsCopyInFile(*info);
         const KString file = hasFile ? GetNativeFile(*next) : KString();
         if (!file.IsEmpty() && (!result.isInternal || next == &document))
             files.push_back({names, GetDocumentType(*next, "Library"), KFullPath(file)});
-        // A file is read into the document around it, or is the outermost one.
-        result.isSaved &= !files.empty() || IsBuiltIn(*next);
     }
-    result.isSaved = result.isInternal || (result.isSaved && !files.empty());
     return result;
 }
 
-/// What had no file, or shared its path with another one, had all values beside its references, and keeps
-/// them.
-KReferencedDocument LocateMissing(const KDocumentPlace& place, const KNyxSdkManager& manager)
-{
-    const auto& [names, files] = place;
-    const bool isReachable = !files.empty() && (files[0].document.size() == 1 ||
-                                                names[0] == manager.GetRootLibrary()->GetNameOnly());
-    const bool isAmbiguous =
-        isReachable && std::ranges::count(files, files.back().document, &KDocumentPlace::KFile::document) > 1;
-    return {nullptr, place, false, isReachable && !isAmbiguous};
-}
-
 /// Whether the original is to have a reference. What is made from any other is written in full.
-bool CanBeNamed(const KNyxObject& original, const KDocumentContent& content)
+bool CanBeNamed(const KNyxObject& original)
 {
     if (!IsFollowed(original.GetRuntimeClassId()))
         return false;
-    if (FindMissingOriginal(original))
-        return true;
-    if (!original.GetDocument() || original.GetClassId().Is(KNyxClassKind::eDocument))
-        return false;
-    const KNyxDocument* document = content.FindDocument(&original);
-    // Authors make characters anew: copies of bones and markers have no names, and groups may lose theirs.
-    if (!document)
-        return !IsNamedAfterNode(original) && !original.Is(KNyxSkeleton::ClassId) &&
-               !original.Is(KNyxMarker::ClassId) && !original.Is(KNyxOpticalReference::ClassId) &&
-               !original.Is(KNyxNull::ClassId);
-    return !IsUnsaved(original) && !IsRootNode(original, document);
+    const KNyxDocument* home = original.GetDocument();
+    return home ? !original.GetClassId().Is(KNyxClassKind::eDocument) && !IsUnsaved(original) &&
+                      !IsRootNode(original, home)
+                : FindMissingOriginal(original) != nullptr;
 }
 
 std::vector<KReferencedDocument> FindOriginals(KRecordWriter& out, const KDocumentContent& content)
@@ -151,9 +118,9 @@ std::vector<KReferencedDocument> FindOriginals(KRecordWriter& out, const KDocume
     std::unordered_map<const void*, size_t> places;
     std::unordered_set<const KNyxObject*> known;
     for (const KDocumentContent::KMember& member : content.GetMembers()) {
-        const KNyxObject* original = member.object->GetReferenceTo();
+        KNyxObject* original = member.object->GetReferenceTo();
         if (!original || (HasLeftOriginal(*member.object) && !LiesIn(*original, out.GetDocument())) ||
-            !known.insert(original).second || !CanBeNamed(*original, content))
+            !known.insert(original).second || !CanBeNamed(*original))
             continue;
         const KMissingOriginal* missing = FindMissingOriginal(*original);
         KNyxDocument* home = original->GetDocument();
@@ -161,143 +128,21 @@ std::vector<KReferencedDocument> FindOriginals(KRecordWriter& out, const KDocume
             places.try_emplace(home ? static_cast<const void*>(home) : missing, documents.size());
         if (isNew)
             documents.push_back(home ? Locate(*home, out.GetDocument())
-                                     : LocateMissing(missing->place, *original->GetNyxSdkManager()));
+                                     : KReferencedDocument{nullptr, missing->place});
         documents[place->second].originals.push_back(original);
     }
     return documents;
 }
 
-/// Documents that were read from one file, or saved to it.
-class KSameFiles
+/// How many objects of an open document outside the file have each name.
+std::unordered_map<KString, int> CountNames(const KReferencedDocument& home)
 {
-public:
-    explicit KSameFiles(const KNyxSdkManager& manager)
-    {
-        for (int i = 0; auto* document = KNyxGetManagerSrc<KNyxDocument>(&manager, i); ++i) {
-            if (const KString file = GetNativeFile(*document); !file.IsEmpty())
-                mDocuments[GetFileIdentity(file)].push_back(document);
-        }
-    }
-
-    /// With the document itself.
-    std::vector<KNyxDocument*> List(KNyxDocument& document) const
-    {
-        const auto found = mDocuments.find(GetFileIdentity(GetNativeFile(document)));
-        return found != mDocuments.end() ? found->second : std::vector{&document};
-    }
-    /// The one that tells what the file holds by now.
-    KNyxDocument& FindLast(KNyxDocument& document) const
-    {
-        const std::vector<KNyxDocument*> same = List(document);
-        KNyxDocument* last =
-            *std::ranges::max_element(same, {}, [](const KNyxDocument* next) { return GetFileStamp(*next); });
-        return GetFileStamp(*last) > GetFileStamp(document) ? *last : document;
-    }
-
-private:
-    std::unordered_map<KString, std::vector<KNyxDocument*>> mDocuments;
-};
-
-/// Whether the object, or one that it has its values from, lies in one of the documents.
-bool LeadsInto(const std::vector<KNyxDocument*>& documents, const KNyxObject& object)
-{
-    for (const KNyxObject* next = &object; next; next = next->GetReferenceTo()) {
-        for (const KNyxDocument* document = next->GetDocument(); document;
-             document = document->GetDocument()) {
-            if (std::ranges::find(documents, document) != documents.end())
-                return true;
-        }
-    }
-    return false;
+    std::unordered_map<KString, int> counts;
+    const KNyxDocument* document = home.isInternal ? nullptr : home.document;
+    for (int i = 0; const KNyxObject* member = document ? document->GetMember(i) : nullptr; ++i)
+        ++counts[GetNameInFile(*member)];
+    return counts;
 }
-
-KString GetReferenceName(const KNyxObject& original)
-{
-    const KMissingOriginal* missing = FindMissingOriginal(original);
-    return missing ? missing->name : original.GetNameWithNameSpacePrefix();
-}
-
-/// What readers know other documents and their objects by, and how often it is taken.
-class KNamesElsewhere
-{
-public:
-    KNamesElsewhere(const std::vector<KReferencedDocument>& documents, const KNyxDocument& written,
-                    const KSameFiles& sameFiles)
-        : mSameFiles(sameFiles)
-    {
-        ++mCounts[written.GetPathToRootDocument()];  // readers have it open
-        std::set<std::pair<KString, KString>> known; // the same file may have been opened twice
-        auto isNew = [&](const KReferencedDocument& next) {
-            const auto& [names, files] = next.place;
-            return files.empty() || known.emplace(JoinNames(names), files.back().path).second;
-        };
-        for (const KReferencedDocument& next : documents) {
-            if (next.document && !next.isInternal && isNew(next))
-                AddNamesakes(next);
-        }
-        for (const KReferencedDocument& next : documents) {
-            if (!next.document && isNew(next)) {
-                ++mCounts[JoinNames(next.place.names)];
-                ++mCounts[GetKey(next, *next.originals[0])];
-            }
-        }
-    }
-    bool IsShared(const KReferencedDocument& document) const
-    {
-        return Count(JoinNames(document.place.names)) > 1;
-    }
-    /// None where the file of an open document was saved without the object since.
-    int Count(const KReferencedDocument& document, const KNyxObject& object) const
-    {
-        return Count(GetKey(document, object));
-    }
-
-private:
-    int Count(const KString& key) const
-    {
-        const auto found = mCounts.find(key);
-        return found != mCounts.end() ? found->second : 0;
-    }
-    static KString GetKey(const KReferencedDocument& document, const KNyxObject& object)
-    {
-        const KString name = FindMissingOriginal(object) ? GetReferenceName(object) : GetNameInFile(object);
-        return JoinNames(document.place.names) + "\n" + name;
-    }
-
-    /// From the outermost one down, which may be called otherwise where its file is open twice.
-    static KString GetPathInside(const KNyxDocument* outermost, const KNyxDocument* document)
-    {
-        KString path;
-        for (; document && document != outermost; document = document->GetDocument())
-            path = KString("::") + document->GetNameOnly() + path;
-        return path;
-    }
-
-    /// The document, and others inside the same file that have its path.
-    void AddNamesakes(const KReferencedDocument& document)
-    {
-        KNyxDocument* outermost = document.document;
-        while (outermost->GetDocument() && !IsBuiltIn(*outermost->GetDocument()))
-            outermost = outermost->GetDocument();
-        auto [file, isNew] = mFiles.try_emplace(outermost);
-        if (isNew) {
-            KNyxDocument& last = mSameFiles.FindLast(*outermost);
-            for (const KNyxDocument* next : ListDocuments(last))
-                file->second.emplace(GetPathInside(&last, next), next);
-        }
-        const auto [first, last] = file->second.equal_range(GetPathInside(outermost, document.document));
-        for (const auto& [name, next] : std::ranges::subrange(first, last)) {
-            ++mCounts[JoinNames(document.place.names)];
-            for (int i = 0; const KNyxObject* object = next->GetMember(i); ++i)
-                ++mCounts[GetKey(document, *object)];
-        }
-    }
-
-    const KSameFiles& mSameFiles;
-    std::unordered_map<KString, int> mCounts;
-    /// By the outermost document of an open file: all documents there, by their paths.
-    std::unordered_map<const KNyxDocument*, std::unordered_multimap<KString, const KNyxDocument*>> mFiles;
-};
 
 /// Where a file with other documents lies.
 void WriteFilePath(KRecordWriter& out, const KDocumentPlace::KFile& file)
@@ -308,10 +153,11 @@ void WriteFilePath(KRecordWriter& out, const KDocumentPlace::KFile& file)
 }
 
 void WriteReference(KRecordWriter& out, const KNyxObject& original, const KReferencedDocument& home,
-                    const KString& name, bool isNew, bool isNamesake)
+                    const KString& name, const std::unordered_map<KString, int>& nameCounts)
 {
     auto block = out.OpenBlock("Reference", name, home.isInternal ? "Internal" : "External");
-    const KString fullName = GetReferenceName(original);
+    const KMissingOriginal* missing = FindMissingOriginal(original);
+    const KString fullName = missing ? missing->name : GetNameInFile(original);
     if (!out.Is(eVersion7))
         auto empty = out.OpenBlock("Object", home.isInternal ? out.GetStoredName(original) : fullName);
     else if (home.isInternal)
@@ -319,35 +165,25 @@ void WriteReference(KRecordWriter& out, const KNyxObject& original, const KRefer
     else
         out.Put("Object", fullName);
     WriteNames(out, home.place.names);
-    if (const KString identity = GetIdentity(original);
-        !identity.IsEmpty() && (isNew || isNamesake || FindMissingOriginal(original)))
+    if (home.isInternal)
+        return;
+    if (const KString identity = GetIdentity(original); !identity.IsEmpty())
         out.Put("Identity", identity);
-    if (isNamesake)
+    if (missing ? missing->isNamesake : nameCounts.at(fullName) > 1)
         out.Put("IsNamesake", true);
 }
 
-/// Links can't tell things of a library that share their name by that.
-void IdentifyNamesakes(const KDocumentContent& content)
+/// Things of a library are known by their identities, whatever becomes of their names.
+void IdentifyMembers(const KDocumentContent& content)
 {
-    std::unordered_set<KString> identities; // a backup may have been read into the library
+    std::unordered_set<KString> known; // a backup may have been read into the library
     for (const auto& [object, document] : content.GetMembers()) {
-        if (const KString known = GetIdentity(*object); !known.IsEmpty() && !identities.insert(known).second)
-            SetIdentity(*object, {});
-    }
-    auto identify = [](const KNyxObject& object) {
-        if (GetIdentity(object).IsEmpty())
-            SetIdentity(object, MakeIdentity());
-    };
-    std::map<std::pair<const KNyxDocument*, KString>, const KNyxObject*> single;
-    for (const auto& [object, document] : content.GetMembers()) {
-        if (!document->Is(KNyxLibrary::ClassId) || !IsFollowed(object->GetRuntimeClassId()))
-            continue;
-        const auto [place, isFirst] = single.try_emplace({document, GetNameInFile(*object)}, object);
-        if (isFirst)
-            continue;
-        if (const KNyxObject* first = std::exchange(place->second, nullptr))
-            identify(*first);
-        identify(*object);
+        const KString identity = GetIdentity(*object);
+        const bool canBeFollowed = document->Is(KNyxLibrary::ClassId) &&
+                                   IsFollowed(object->GetRuntimeClassId()) &&
+                                   !object->GetClassId().Is(KNyxClassKind::eDocument);
+        if (identity.IsEmpty() ? canBeFollowed : !known.insert(identity).second)
+            SetIdentity(*object, MakeIdentity());
     }
 }
 
@@ -355,7 +191,6 @@ void IdentifyNamesakes(const KDocumentContent& content)
 
 void WriteDocuments(KRecordWriter& out, const KDocumentContent& content)
 {
-    WriteEditions(out, kEditions, out.GetDocument());
     out.PutHeadline("Documents Description");
     auto section = out.OpenBlock("Documents");
     out.Put("Count", int(content.GetDocuments().size()));
@@ -365,20 +200,16 @@ void WriteDocuments(KRecordWriter& out, const KDocumentContent& content)
 
 void WriteDocumentName(KRecordWriter& out)
 {
-    WriteEditions(out, kEditions, out.GetDocument());
     out.PutHeadline("Document Description");
     auto section = out.OpenBlock("Document");
     out.Put("Name", out.GetDocument().GetName());
 }
 
-void WriteReferences(KRecordWriter& out, const KDocumentContent& content)
+std::vector<KOutsideOriginal> WriteReferences(KRecordWriter& out, const KDocumentContent& content)
 {
     out.PutHeadline("Document References");
     auto section = out.OpenBlock("References");
-    std::vector<KReferencedDocument> referenced = FindOriginals(out, content);
-    const KSameFiles sameFiles(*out.GetDocument().GetNyxSdkManager());
-    const KNamesElsewhere names(referenced, out.GetDocument(), sameFiles);
-
+    const std::vector<KReferencedDocument> referenced = FindOriginals(out, content);
     std::set<std::pair<KString, KString>> written;
     std::unordered_set<KString> inside; // readers would load what has such a path into the document around it
     for (const KNyxDocument* document : content.GetDocuments())
@@ -391,35 +222,27 @@ void WriteReferences(KRecordWriter& out, const KDocumentContent& content)
                 WriteFilePath(out, file);
         }
     }
-    // Readers find none of these while they read the file.
-    const std::vector<KNyxDocument*> same = sameFiles.List(out.GetDocument());
+    std::vector<KOutsideOriginal> outside;
     int number = 0;
     for (const KReferencedDocument& next : referenced) {
-        // What readers may not find is written in full as well.
-        const bool isOpen = next.document && !next.isInternal;
-        auto mayBeFound = [&](const KNyxObject& original) {
-            return next.isSaved && !(isOpen && (names.IsShared(next) || names.Count(next, original) == 0 ||
-                                                IsUnsaved(original) || IsRootNode(original, next.document) ||
-                                                LeadsInto(same, original)));
-        };
-        for (const KNyxObject* original : next.originals) {
+        const std::unordered_map<KString, int> nameCounts = CountNames(next);
+        for (KNyxObject* original : next.originals) {
             const KString name = KString("Reference_") + ++number;
-            const bool isKnown = mayBeFound(*original), isInFile = !isOpen || IsInFile(*original);
-            // Or shared it when its document was read
-            const bool isNamesake =
-                isOpen && (names.Count(next, *original) > 1 || CountNameInFile(*original) > 1);
-            const bool isExpected = isKnown && (!isInFile || isNamesake);
-            if ((isExpected || isNamesake) && GetIdentity(*original).IsEmpty())
+            if (!next.isInternal && GetIdentity(*original).IsEmpty() && !FindMissingOriginal(*original))
                 SetIdentity(*original, MakeIdentity());
-            out.NameOriginal(*original, {name, next.isInternal, isKnown && !isExpected, isExpected});
-            WriteReference(out, *original, next, name, isExpected, isNamesake);
+            out.NameOriginal(*original, {name, next.isInternal});
+            WriteReference(out, *original, next, name, nameCounts);
+            if (const KMissingOriginal* missing = FindMissingOriginal(*original);
+                missing ? missing->hasValues : !next.isInternal)
+                outside.push_back({name, original});
         }
     }
-    IdentifyNamesakes(content);
+    IdentifyMembers(content);
     for (const KDocumentContent::KMember& member : content.GetMembers()) {
         if (const KString identity = GetIdentity(*member.object); !identity.IsEmpty())
             out.Put("Identity", member.object, identity);
     }
+    return outside;
 }
 
 } // namespace nyxsdk_cm_infra

@@ -88,37 +88,6 @@ bool HasRoomFor(const KNyxEmbeddedFilesAccumulator& files, const KRecordWriter& 
 
 } // namespace
 
-void WarnOfFilesLeftBehind(KRecordWriter& out, const KDocumentContent& content)
-{
-    const KNyxDocumentInfo* info = out.GetDocument().GetDocumentInfo();
-    if (!info || info->GetFormerFolders().empty())
-        return;
-    KNyx& file = out.GetFile();
-    const KString mediaFolder = ChangeFileExtension(file.GetFullFilePath(file.GetFilename()), ".qmd");
-    auto isThere = [&](const KString& url) {
-        return FileExist(file.GetFullFilePath(url)) || FileExist(MakeFullPathNoClean(mediaFolder, url));
-    };
-    for (const KDocumentContent::KMember& member : content.GetMembers()) {
-        const KNyxObject& object = *member.object;
-        if (KEndingGuard::HasEnded(&object)) // a plug-in's doing
-            continue;
-        for (const KNyxProperty& p : KNyxXRefManager::GetUrlProperties(object)) {
-            const bool isEmbedded = out.Is(eVersion7) && out.mOptions.embedsMedia &&
-                                    !out.mOptions.skippedProperties.Find(p.GetHierarchicalName());
-            if (isEmbedded || object.Is(KNyxVideo::ClassId)) // which has a second name
-                continue;
-            const std::vector<KString> urls = KNyxXRefManager::GetUrls(p);
-            for (int i = 0; i < int(urls.size()); ++i) {
-                const KString& url = urls[size_t(i)];
-                KString path;
-                if (GetIsRelativePath(url) && !isThere(url) &&
-                    object.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(p, i, path))
-                    WarnOfLoss(object, KString("the file does not lead to \"") + url + "\"");
-            }
-        }
-    }
-}
-
 void FindEmbeddedFiles(KRecordWriter& out, KNyxEmbeddedFilesAccumulator& files)
 {
     const KString folderAlong = std::exchange(out.mFolderAlong, "");
@@ -140,10 +109,8 @@ void FindEmbeddedFiles(KRecordWriter& out, KNyxEmbeddedFilesAccumulator& files)
             "records of videos alone won't find any"));
 }
 
-void WriteEmbeddedFiles(KRecordWriter& out, const KDocumentContent& content,
-                        const KNyxEmbeddedFilesAccumulator& files)
+void WriteEmbeddedFiles(KRecordWriter& out, const KNyxEmbeddedFilesAccumulator& files)
 {
-    WarnOfFilesLeftBehind(out, content);
     if (!out.mOptions.embedsMedia || files.mFiles.Empty())
         return;
 
@@ -163,17 +130,13 @@ void WriteEmbeddedFiles(KRecordWriter& out, const KDocumentContent& content,
         names.Add(name);
         out.Put("Filename", name);
         out.Put("Original", GetRelativeFilePath(folder, path));
-        const bool isEmbedded = WriteContent(out, path);
+        if (WriteContent(out, path))
+            NoteMediumInFile(out.GetDocument(), out.GetFile(), path, path);
         auto consumers = out.OpenBlock("Consumers");
         for (const auto& user : file.GetValue().mUsers) {
             for (const auto& property : user.GetValue()) {
                 const auto& [propertyName, index] = property.GetValue();
                 out.Put("Consumer", user.GetKey(), propertyName, index);
-                const KNyxProperty url =
-                    KNyxProperty::GetRootOf(user.GetKey()).FindHierarchical(propertyName);
-                if (isEmbedded)
-                    out.mEmbeddedMedia.push_back(
-                        {user.GetKey(), KNyxXRefManager::GetUrl(url, index), path, name});
             }
         }
     }

@@ -3,8 +3,6 @@
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/documents/document_info.h"
-#include "nyxfilesdk/documents/xref_manager.h"
-#include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
 #include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/utilities/images/video.h"
@@ -14,14 +12,10 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-/// The copy is a part of the written file. Where its original lies is kept beside that, and its relative
-/// names lead to where they did.
+/// The copy is a part of the written file. Where its original lies is kept beside that.
 void SetUrls(KNyxDocumentInfo& info, const KNyxDocument& document, const KNyxDocumentInfo& written)
 {
     const KNyxDocumentInfo& original = *document.GetDocumentInfo();
-    std::vector<KString> folders = KNyxXRefManager::GetFolders(&document);
-    info.DocumentEmbeddedUrl.Set(nyxURI(KFullPath(folders[0])));
-    info.SetFormerFolders(std::move(folders));
     info.SetWorkingFolder(written.GetWorkingFolder());
     for (auto url : {&KNyxDocumentInfo::SrcDocumentUrl, &KNyxDocumentInfo::DocumentUrl}) {
         const KString name = KString("Original_") + (info.*url).GetName();

@@ -1,5 +1,4 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
-#include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/fileio/fields/field_array_writer.h"
 #include "nyxfilesdk/nyxioplugins/native/records/inside_attributes.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
@@ -16,9 +15,7 @@
 
 #include <algorithm>
 #include <climits>
-#include <map>
 #include <span>
-#include <tuple>
 #include <unordered_map>
 
 namespace nyxsdk_cm_infra
@@ -75,125 +72,44 @@ struct KWrittenObject
     KNyxObject* object;
     const KObjectKind* kind;
     int pass;
-    const KNyxDocument* home; // null for producers
 };
 
-/// Things with one name come in the order in which they got it: what has come back after an undo, or was
-/// renamed, may stand elsewhere in its document.
-void OrderNamesakes(std::vector<KWrittenObject>& objects)
+/// Originals stand ahead of their instances. A model also waits for the original of the attribute inside it.
+std::vector<KWrittenObject> PutOriginalsAhead(KRecordWriter& out, std::span<const KWrittenObject> objects)
 {
-    auto getStamp = [](const KWrittenObject& next) { return GetPlaceStamp(*next.object); };
-    auto isOutOfOrder = [&](const KWrittenObject& former, const KWrittenObject& next) {
-        return former.pass == next.pass && former.home == next.home && getStamp(next) < getStamp(former);
-    };
-    if (std::ranges::adjacent_find(objects, isOutOfOrder) == objects.end())
-        return;
-    std::map<std::tuple<int, const KNyxDocument*, std::string_view>, std::vector<size_t>> namesakes;
+    std::unordered_map<const KNyxObject*, size_t> places;
     for (size_t i = 0; i < objects.size(); ++i)
-        namesakes[{objects[i].pass, objects[i].home, objects[i].object->GetName()}].push_back(i);
-    for (const auto& [name, places] : namesakes) {
-        std::vector<KWrittenObject> ordered;
-        for (size_t place : places)
-            ordered.push_back(objects[place]);
-        std::ranges::stable_sort(ordered, {}, getStamp);
-        for (size_t i = 0; i < places.size(); ++i)
-            objects[places[i]] = ordered[i];
-    }
-}
-
-/// Gives instances their turns behind their originals. The members of each document keep their order, as far
-/// as that allows it: else what joins a document later might come ahead of an instance with its name, and
-/// links would lead there.
-class KInstanceOrder
-{
-public:
-    /// The objects come by their passes, and in each of these by their documents.
-    KInstanceOrder(KRecordWriter& out, std::span<const KWrittenObject> objects)
-        : mOut(out), mObjects(objects), mRuns(objects.size()), mTurns(objects.size())
-    {
-        for (size_t i = 0; i < objects.size(); ++i) {
-            mPlaces.emplace(objects[i].object, i);
-            const bool isNewRun =
-                i == 0 || objects[i].pass != objects[i - 1].pass || objects[i].home != objects[i - 1].home;
-            if (isNewRun)
-                mNext.push_back(i);
-            mRuns[i] = mNext.size() - 1;
-        }
-    }
-
-    std::vector<KWrittenObject> Get()
-    {
-        std::vector<KWrittenObject> ordered;
-        ordered.reserve(mObjects.size());
-        for (size_t i = 0; i < mObjects.size(); ++i) {
-            for (Take(i); !mWaiting.empty();) {
-                const size_t current = mWaiting.back();
-                if (size_t& next = mNext[mRuns[current]]; next < current) {
-                    if (Take(next++))
-                        mAhead.push_back(mWaiting.size());
-                } else if (!TakeOriginals(current)) {
-                    ordered.push_back(mObjects[current]);
-                    mTurns[current] = kDone;
-                    mWaiting.pop_back();
-                    if (!mAhead.empty() && mAhead.back() > mWaiting.size())
-                        mAhead.pop_back();
-                }
-            }
-        }
-        return ordered;
-    }
-
-private:
-    static constexpr size_t kDone = SIZE_MAX;
-
-    bool Take(size_t place)
-    {
-        if (mTurns[place] != 0)
-            return false;
-        mWaiting.push_back(place);
-        mTurns[place] = mWaiting.size();
-        return true;
-    }
-
-    /// For what is to come ahead of its own original, which waits for it: it comes in its own place.
-    void PutBack()
-    {
-        for (; mWaiting.size() >= mAhead.back(); mWaiting.pop_back())
-            mTurns[mWaiting.back()] = 0;
-        mAhead.pop_back();
-    }
-
-    /// A model also waits for the original of its attribute. False if all have had their turns.
-    bool TakeOriginals(size_t place)
-    {
-        const KNyxObject* object = mObjects[place].object;
-        const auto* node = KNyxCast<KNyxNode>(object);
-        const KNyxObject* attribute = node ? FindInsideAttribute(mOut, *node) : nullptr;
-        for (const KNyxObject* part : {object, attribute}) {
-            const KNyxObject* original = part ? part->GetReferenceTo() : nullptr;
-            const KNyxObject* holder = original ? FindHoldingNode(mOut, *original) : nullptr;
-            const auto found = original ? mPlaces.find(holder ? holder : original) : mPlaces.end();
-            if (found == mPlaces.end() || mObjects[found->second].pass != mObjects[place].pass)
+        places.emplace(objects[i].object, i);
+    std::vector<bool> isTaken(objects.size());
+    std::vector<size_t> waiting; // each for the one behind it
+    auto take = [&](size_t place) {
+        const bool isNew = !isTaken[place];
+        if (isNew)
+            waiting.push_back(place);
+        isTaken[place] = true;
+        return isNew;
+    };
+    auto takeOriginal = [&](const KNyxObject* part, int pass) {
+        const KNyxObject* original = part ? part->GetReferenceTo() : nullptr;
+        const KNyxObject* holder = original ? FindHoldingNode(out, *original) : nullptr;
+        const auto found = places.find(holder ? holder : original);
+        return found != places.end() && objects[found->second].pass == pass && take(found->second);
+    };
+    std::vector<KWrittenObject> ordered;
+    ordered.reserve(objects.size());
+    for (size_t i = 0; i < objects.size(); ++i) {
+        for (take(i); !waiting.empty();) {
+            const KWrittenObject& next = objects[waiting.back()];
+            const auto* node = KNyxCast<KNyxNode>(next.object);
+            if (takeOriginal(next.object, next.pass) ||
+                takeOriginal(node ? FindInsideAttribute(out, *node) : nullptr, next.pass))
                 continue;
-            if (Take(found->second))
-                return true;
-            if (!mAhead.empty() && mTurns[found->second] < mAhead.back()) {
-                PutBack();
-                return true;
-            }
+            ordered.push_back(next);
+            waiting.pop_back();
         }
-        return false;
     }
-
-    KRecordWriter& mOut;
-    std::span<const KWrittenObject> mObjects;
-    std::unordered_map<const KNyxObject*, size_t> mPlaces;
-    std::vector<size_t> mRuns;    // the members of one document in one pass
-    std::vector<size_t> mNext;    // of each run, the first that has not been looked at
-    std::vector<size_t> mWaiting; // each for the one behind it
-    std::vector<size_t> mTurns;   // of each object, its number among those that wait; 0 for none yet
-    std::vector<size_t> mAhead;   // the numbers of those that only come now to keep the order
-};
+    return ordered;
+}
 
 /// The document is the one that readers make the object in.
 bool HasRecord(KRecordWriter& out, const KNyxObject& object, const KTurn& turn, const KNyxDocument& document)
@@ -244,19 +160,18 @@ std::vector<KWrittenObject> OrderObjects(KRecordWriter& out, const KDocumentCont
             continue;
         if (!isVersion7 && member->GetClassId().Is(KNyxClassKind::eScene))
             WarnOfLoss(*member, "a scene inside another document is read as a plain document");
-        objects.push_back({member, turn.kind, turn.pass, home});
+        objects.push_back({member, turn.kind, turn.pass});
     }
     auto addLast = [&](KNyxObject* object) {
         if (const KTurn turn = object ? turns.Find(*object) : KTurn(); turn.pass != 0)
-            objects.push_back({object, turn.kind, isVersion7 ? turn.pass : kProducerPass, nullptr});
+            objects.push_back({object, turn.kind, isVersion7 ? turn.pass : kProducerPass});
     };
     for (const auto& [node, changedCamera] : content.GetProducers()) {
         addLast(node);
         addLast(isVersion7 ? changedCamera : nullptr);
     }
     std::ranges::stable_sort(objects, {}, &KWrittenObject::pass);
-    OrderNamesakes(objects);
-    return hasInstances ? KInstanceOrder(out, objects).Get() : objects;
+    return hasInstances ? PutOriginalsAhead(out, objects) : objects;
 }
 
 void WarnOfLostControlSet(KNyxCharacter& character)

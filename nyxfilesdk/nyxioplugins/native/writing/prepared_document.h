@@ -10,29 +10,9 @@
 
 #include <deque>
 #include <optional>
-#include <vector>
 
 namespace nyxsdk_cm_infra
 {
-
-class KNyxLayerElement;
-class KNyxLayerElementArray;
-
-/// A scene that connects its materials and textures takes them off each geometry without a node, unless
-/// somebody works on them. But the host may put the geometry back after the write.
-class KUnusedGeometries
-{
-public:
-    explicit KUnusedGeometries(const KNyxScene& scene);
-    KUnusedGeometries(const KUnusedGeometries&) = delete;
-    KUnusedGeometries& operator=(const KUnusedGeometries&) = delete;
-    ~KUnusedGeometries();
-
-private:
-    void Keep(KNyxLayerElement* element);
-
-    std::vector<const KNyxLayerElementArray*> mLocked;
-};
 
 /// All that a document gains or changes for the time of a write. It comes in this order, and goes the other
 /// way round.
@@ -45,9 +25,8 @@ struct KPreparedDocument
 
     /// First, since all others look at the members: what lies in other documents and is used here.
     KTemporaryMembers belongings;
-    /// Before the scene connects its materials, which moves them and takes them off unused geometries.
-    std::deque<KKeptPlaces> places;
-    std::optional<KUnusedGeometries> unusedGeometries;
+    /// Before the scene connects its materials, which moves them.
+    std::deque<KKeptMaterials> materials;
     /// In version 7. Behind the materials: a proxy takes the place of one that is an asset.
     std::optional<KNyx7AssetContext> assets;
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "nyxfilesdk/animation/takes/take_info.h"
+#include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_writer.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
 
@@ -17,8 +18,9 @@ class KTexturesInLayers;
 void WriteDocuments(KRecordWriter& out, const KDocumentContent& content);
 /// What version 6 has in its place.
 void WriteDocumentName(KRecordWriter& out);
-/// The originals that objects here were made from. From now on these leave out what is equal there.
-void WriteReferences(KRecordWriter& out, const KDocumentContent& content);
+/// The originals that objects here were made from. From now on these leave out what is equal there. Returns
+/// those outside the file, for WriteOriginals.
+std::vector<KOutsideOriginal> WriteReferences(KRecordWriter& out, const KDocumentContent& content);
 /// The types of the objects with the values that their classes have. From now on objects leave those out.
 void WriteDefinitions(KRecordWriter& out, const KDocumentContent& content);
 /// The function adds the parameters of plug-ins, behind the documents.
@@ -32,11 +34,8 @@ void WriteConnections(KRecordWriter& out, const KDocumentContent& content,
 /// The files that properties refer to, if they are wanted. Settles which of them the file holds, and where.
 void FindEmbeddedFiles(KRecordWriter& out, KNyxEmbeddedFilesAccumulator& files);
 /// What is too large leaves an error in the writer.
-void WriteEmbeddedFiles(KRecordWriter& out, const KDocumentContent& content,
-                        const KNyxEmbeddedFilesAccumulator& files);
-/// For files that hold none: logs the relative names that lead to a file from the document's former places
-/// alone.
-void WarnOfFilesLeftBehind(KRecordWriter& out, const KDocumentContent& content);
+void WriteEmbeddedFiles(KRecordWriter& out, const KNyxEmbeddedFilesAccumulator& files);
+
 /// Light, time line and default camera of a scene, if they are wanted: in the records of version 5.
 void WriteVersion5Settings(KRecordWriter& out);
 /// The takes of a scene, and which is the current one, in texts of version 7. Other files have a summary.

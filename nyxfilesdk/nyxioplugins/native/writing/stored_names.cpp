@@ -1,6 +1,5 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
@@ -134,7 +133,6 @@ KStoredNames::KStoredNames(const KDocumentContent& content, ELayout layout)
     }
     for (size_t turn = 0; turn < turns.size(); ++turn) {
         for (int number = 0; const auto [object, document] : turns[turn]) {
-            KMemoryReserve::Checkpoint();
             const KString name = MakeUnique(taken, paths[document] + GetName(content, *object, number++),
                                             turn != kOtherClasses,
                                             layout == eVersion6 && !object->GetNameSpacePrefix().IsEmpty());

@@ -25,17 +25,6 @@ bool IsTemplate(const KNyxScene& scene)
     return false;
 }
 
-KNyxTakeInfo MakeTakeInfo(const KNyxAnimStack& stack)
-{
-    KNyxTakeInfo info;
-    info.mName = stack.GetName();
-    info.mDescription = stack.Description.Get();
-    info.mLocalTimeSpan = stack.GetLocalTimeSpan();
-    info.mReferenceTimeSpan = stack.GetReferenceTimeSpan();
-    info.SetTakeThumbnail(stack.GetTakeThumbnail());
-    return info;
-}
-
 /// In version 7 as the stacks that hold them, and with those that no take has.
 std::vector<KNyxTakeInfo> ListTakes(const KRecordWriter& out, const KNyxScene& scene)
 {
@@ -44,13 +33,13 @@ std::vector<KNyxTakeInfo> ListTakes(const KRecordWriter& out, const KNyxScene& s
         return takes;
     for (KNyxTakeInfo& take : takes) {
         if (const KNyxObject* stack = scene.FindSrcObject(KNyxAnimStack::ClassId, take.mName))
-            take = MakeTakeInfo(*KNyxCast<KNyxAnimStack>(stack));
+            take = DescribeStack(*KNyxCast<KNyxAnimStack>(stack));
     }
     for (int i = 0; const auto* stack = scene.GetSrcObject<KNyxAnimStack>(i); ++i) {
         const std::string_view name = stack->GetName();
         if (!name.empty() && name != "Default" && !scene.GetTakeInfo(KString(name)) &&
             std::ranges::find(takes, name, &KNyxTakeInfo::mName) == takes.end())
-            takes.push_back(MakeTakeInfo(*stack));
+            takes.push_back(DescribeStack(*stack));
     }
     return takes;
 }

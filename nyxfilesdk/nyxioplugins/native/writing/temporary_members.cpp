@@ -6,6 +6,7 @@
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/kept_files.h"
+#include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
 
 namespace nyxsdk_cm_infra
@@ -25,19 +26,28 @@ KNyxConnectionPoint* GetPoint(const KNyxObject& object)
 
 KTemporaryMembers::~KTemporaryMembers()
 {
-    for (const auto& [object, changes] : mNames)
-        KKeptFiles::Revert(*object, changes);
+    for (const auto& [object, formerTexts] : mNames)
+        RevertNames(*object, formerTexts);
     for (; !mLoans.empty(); mLoans.pop_back())
         GetRoot(*mLoans.back().holder).DisconnectSrc(GetRoot(*mLoans.back().object));
 }
 
 bool KTemporaryMembers::Add(KNyxObject& object, KNyxDocument& document)
 {
+    const KFolders formerFolders = GetFolders(object);
     // The first document among its destinations is that of an object.
-    if (!object.GetDocument())
-        return Lend(object, document);
-    mLoans.push_back({&object, &document});
-    return KNyxConnectionPoint::ConnectAt(GetPoint(object), 0, GetPoint(document), -1, 0);
+    if (!object.GetDocument()) {
+        if (!Lend(object, document))
+            return false;
+    } else {
+        mLoans.push_back({&object, &document});
+        if (!KNyxConnectionPoint::ConnectAt(GetPoint(object), 0, GetPoint(document), -1, 0))
+            return false;
+    }
+    if (auto formerTexts = KeepFiles(object, formerFolders, KNyxXRefManager::GetFolders(&document));
+        !formerTexts.empty())
+        mNames.emplace_back(&object, std::move(formerTexts));
+    return true;
 }
 
 bool KTemporaryMembers::Lend(KNyxObject& object, KNyxObject& holder)
@@ -70,11 +80,7 @@ void KTemporaryMembers::AddBelongings(KNyxDocument& document)
                 (home && (classId.Is(KNyxClassKind::eNode) || LiesIn(needed, document))))
                 return;
             KNyxDocument& holder = LiesIn(object, document) ? *object.GetDocument() : document;
-            KKeptFiles files;
-            files.Note(needed);
             Add(needed, holder);
-            if (auto changes = files.Correct(needed); !changes.empty())
-                mNames.emplace_back(&needed, std::move(changes));
             if (auto* curves = KNyxCast<KNyxAnimCurveNode>(&needed))
                 AddToLayers(*curves, holder);
         };

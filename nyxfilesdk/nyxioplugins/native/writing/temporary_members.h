@@ -45,7 +45,7 @@ private:
 
     std::deque<KNyxObjectOwner<KNyxObject>> mStacks; // and layers, which were missing
     std::vector<KLoan> mLoans;
-    std::vector<std::pair<KNyxObject*, std::map<KString, KString>>> mNames; // of files, changed for the loan
+    std::vector<std::pair<KNyxObject*, std::map<KString, KString>>> mNames; // see KeepFiles
 };
 
 } // namespace nyxsdk_cm_infra

@@ -1,4 +1,3 @@
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
@@ -400,7 +399,6 @@ std::vector<int> ReadShared(KRecordReader& in, const char* name, bool isWanted,
     std::vector<int> places;
     std::unordered_map<const KNyxObject*, int> known;
     while (auto record = in.Open(Has(in, name) && isWanted ? name : "")) {
-        KMemoryReserve::Checkpoint();
         KNyxObject* object = read(in);
         const auto [place, isNew] = known.try_emplace(object, int(known.size()));
         if (isNew)
@@ -459,7 +457,6 @@ void ReadGeometryLayers(KRecordReader& in, KNyxGeometry& geometry, std::span<con
         auto info = in.OpenBlock("LayerTextureInfo");
         if (!info)
             continue;
-        KMemoryReserve::Checkpoint();
         const int mode = in.GetFile().FieldReadI("TextureMode");
         int mapping = eNoMapping;
         if (mode == eModeAllSame)

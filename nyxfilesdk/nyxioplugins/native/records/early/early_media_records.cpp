@@ -1,4 +1,3 @@
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/scene_completion.h"
@@ -194,7 +193,8 @@ KNyxObject* ReadOnce(KRecordReader& in, const char* prefix, Read read)
     if (T* twin = KNyxCast<T>(in.FindObject(id)); twin && *twin == *object)
         return twin;
     in.GetDocument()->ConnectSrcObject(object.get());
-    KMemoryReserve::Checkpoint(); // without memory it may not have joined
+    if (!object->GetDocument())
+        return nullptr; // there was no memory
     in.AddObject(id, *object);
     if (const long long named = in.GetId(name); !in.FindObject(named))
         in.AddObject(named, *object); // takes mean the first one
@@ -247,15 +247,10 @@ KString ReadVideo(KRecordReader& in)
     }
     in.Get("Filename", name);
     in.Get("RelativeFilename", relativeName);
-    if (ReadMediaContent(in, *in.GetDocument(), name, relativeName, isOriginalFormat, originalName))
+    if (ReadMediaContent(in, name, relativeName, isOriginalFormat, originalName))
         return name;
-    const KString path = name.IsEmpty() ? "" : file.GetFullFilePath(name);
-    if (relativeName.IsEmpty() || FileExist(path))
-        return path;
-    const KString moved = in.FindFile(relativeName);
-    if (!moved.IsEmpty())
-        return moved;
-    return path.IsEmpty() ? KString(file.GetFullFilePath(relativeName)) : path;
+    name = name.IsEmpty() ? relativeName : FindMovedFile(in, name, relativeName);
+    return name.IsEmpty() ? name : KString(file.GetFullFilePath(name));
 }
 
 // Gobos
@@ -328,9 +323,9 @@ void WriteEarlyMedia(KRecordWriter& out)
     for (const auto& [name, path, user, fileName] : media) {
         auto block = out.OpenBlock("Video", WithPrefix(name));
         out.Put("Type", "Clip");
-        const std::optional<KPackedMedia> packed = PackMedia(out, *user, fileName, path);
+        const std::optional<KPackedMedia> packed = PackMedia(out, *user, path);
         if (WriteMediaFile(out, packed, path, out.GetFile().GetRelativeFilePath(path)))
-            out.mEmbeddedMedia.push_back({const_cast<KNyxObject*>(user), fileName, path, packed->mName});
+            NoteMediumInFile(scene, out.GetFile(), packed->mName, path);
     }
 }
 
@@ -340,7 +335,6 @@ void ReadEarlyMedia(KRecordReader& in)
     if (auto section = in.OpenBlock("Media")) {
         if (auto list = in.OpenBlock("Video")) {
             for (KString name; auto block = in.OpenBlock("Video", name);) {
-                KMemoryReserve::Checkpoint();
                 name = KNyxObject::StripPrefix(KString(name));
                 if (name.IsEmpty() || files.contains(name) ||
                     KString::ViewOf(in.GetFile().FieldReadC("Type")) != "Clip")
@@ -356,20 +350,17 @@ void ReadEarlyMedia(KRecordReader& in)
         if (const auto found = files.find(texture->GetMediaName()); found != files.end()) {
             texture->SetFileName(found->second);
             texture->SetRelativeFileName(in.GetFile().GetRelativeFilePath(found->second));
-            HandOverMedia(scene, *texture, found->second);
         }
     }
     GiveMediaToCamerasAndLights(scene, files);
     // Other versions know the picture behind a camera by its texture alone.
     for (int i = 0; auto* camera = scene.GetSrcObject<KNyxCamera>(i); ++i) {
-        KMemoryReserve::Checkpoint();
         const auto found = files.find(camera->GetBackgroundMediaName());
         if (found == files.end() || camera->BackgroundTexture.GetSrcObject<KNyxTexture>())
             continue;
         auto* texture = KNyxTexture::Create(&scene, ExtractFileName(found->second, false));
         texture->SetFileName(found->second);
         texture->SetRelativeFileName(in.GetFile().GetRelativeFilePath(found->second));
-        HandOverMedia(scene, *texture, found->second);
         camera->BackgroundTexture.ConnectSrcObject(texture);
     }
 }
@@ -417,7 +408,6 @@ void ReadGobos(KRecordReader& in)
         return;
     std::unordered_map<KString, KGobo> gobos;
     while (auto block = in.OpenBlock("Gobo")) {
-        KMemoryReserve::Checkpoint();
         KGobo gobo;
         in.Get("GoboName", gobo.name);
         in.Get("GoboPath", gobo.path);

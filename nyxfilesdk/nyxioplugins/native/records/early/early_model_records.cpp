@@ -258,7 +258,6 @@ void ReadUserValue(KRecordReader& in, KNyxProperty& property, const KNyxDataType
 void ReadUserProperties(KRecordReader& in, KNyxNode& node)
 {
     while (auto block = in.OpenBlock("UserProperty")) {
-        KMemoryReserve::Checkpoint();
         KString name = "UserProp", typeName, label;
         in.Get("Name", name);
         in.Get("Type", typeName);
@@ -434,7 +433,6 @@ public:
         // From the root down: a node without children is soon known to close no cycle.
         std::vector<const KModel*> connected;
         auto connect = [&](KNyxNode& parent, const KModel& child) {
-            KMemoryReserve::Checkpoint();
             parent.AddChild(child.node);
             connected.push_back(&child);
         };
@@ -508,7 +506,6 @@ void WriteEarlyModels(KRecordWriter& out)
         return;
     KNyxNodeWalk walk(*root);
     for (walk.Next(); KNyxNode* node = walk.Next();) {
-        KMemoryReserve::Checkpoint();
         auto block = out.OpenBlock("Model", node);
         kNodeBody.write(out, *node);
         WriteChannels(out, *node);
@@ -674,10 +671,9 @@ KNyxObject* CreateEarlyObject(KRecordReader& in, const kNyxClassId& classId, con
     in.mHead = {id, DecodeStoredName(storedName, classId), in.mHead.subtype, nullptr, in.GetDocument()};
     KNyxObjectPtr<KNyxObject> object(
         KNyxCast<KNyxObject>(in.GetManager().CreateClass(classId, in.mHead.name)));
-    if (!object)
-        return nullptr;
     in.GetDocument()->ConnectSrcObject(object.get());
-    KMemoryReserve::Checkpoint(); // without memory it may not have joined
+    if (!object || !object->GetDocument())
+        return nullptr; // there was no memory
     in.AddObject(id, *object);
     return object.release();
 }
@@ -809,8 +805,9 @@ void ReadEarlyAttribute(KRecordReader& in, const char* name, KNyxNode& node)
     if (auto* attribute = KNyxCast<KNyxNodeAttribute>(owner.get())) {
         node.SetNodeAttribute(attribute);
         in.mHead.document->ConnectSrcObject(attribute);
-        KMemoryReserve::Checkpoint(); // without memory it may not have joined
-        in.AddObject(in.mHead.id, *owner.release());
+        if (attribute->GetDocument()) // without memory it has not joined
+            owner.release();
+        in.AddObject(in.mHead.id, *attribute);
         in.mHead.name = head.name; // for notices
         in.mInside = {&node, attribute};
         ReadBody(in, kind, *attribute);
@@ -842,7 +839,6 @@ KString GetEarlyChannelName(const KNyxProperty& property)
 void ReadChannels(KRecordReader& in, const char* name, KNyxNode& node)
 {
     while (auto record = in.Open(name)) {
-        KMemoryReserve::Checkpoint();
         const KString channelName = in.Next<KString>();
         if (channelName != "Transform") {
             ReadChannel(in, node, channelName);

@@ -122,8 +122,6 @@ constexpr KRecordBody GeometryBody()
                 // Scenes leave out the whole object instead.
                 if (!out.GetScene() && !out.mOptions.model)
                     return out.Put("TypeFlags", "Null");
-                if (out.mWithExpected)
-                    return;
                 const KLoadedContent content(geometry);
                 if (!HasContent(geometry))
                     return;

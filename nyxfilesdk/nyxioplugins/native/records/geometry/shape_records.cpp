@@ -1,4 +1,3 @@
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/shape.h"
@@ -263,7 +262,6 @@ void ReadShapes(KRecordReader& in, KNyxGeometry& geometry)
         geometry.GetShape(geometry.GetShapeCount() - 1)->Destroy();
     std::optional<KShapeBase> base;
     while (auto record = in.Open("Shape")) {
-        KMemoryReserve::Checkpoint();
         const KString name = in.Next<KString>();
         KNyxShape* shape = KNyxShape::Create(&in.GetManager(), "");
         if (auto block = in.OpenBlock()) {

@@ -1,0 +1,280 @@
+#include "nyxfilesdk/geometry/layers/material_indices.h"
+
+#include "nyxfilesdk/geometry/content.h"
+#include "nyxfilesdk/geometry/layers/shown_materials.h"
+#include "nyxfilesdk/objects/connections/connected_objects.h"
+#include "nyxfilesdk/scene/shading/surface_material.h"
+
+#include <numeric>
+#include <unordered_map>
+
+namespace nyxsdk_cm_infra
+{
+
+using KMaterials = std::vector<KNyxSurfaceMaterial*>;
+
+/// A node whose materials were exchanged, or some of which have left.
+struct KMaterialIndices::KChange
+{
+    bool HasFewer() const { return materials.size() < former.size(); }
+
+    KNyxNode* node;
+    KIds former;
+    KMaterials materials;
+    std::vector<int> places; // where each former place is now
+};
+
+namespace
+{
+
+std::vector<uint64_t> GetIds(const KMaterials& materials)
+{
+    std::vector<uint64_t> ids;
+    for (const KNyxSurfaceMaterial* material : materials)
+        ids.push_back(material->GetUniqueID());
+    return ids;
+}
+
+std::vector<uint64_t> GetMaterialIds(const KNyxNode& node)
+{
+    return GetIds(GetConnected<KNyxSurfaceMaterial>(node));
+}
+
+template <class T>
+bool BeginsWith(const std::vector<T>& all, const std::vector<T>& first)
+{
+    return std::ranges::mismatch(first, all).in1 == first.end();
+}
+
+/// Tells for each former place where it is now. Materials that are still there lead to their places, and
+/// others to the new ones in their order. Where these are too few, only places with polygons get one, and the
+/// rest lie behind all materials: so the next ones that join get them.
+std::vector<int> FindPlaces(const std::vector<uint64_t>& former, const std::vector<uint64_t>& present,
+                            const std::vector<bool>& used)
+{
+    std::unordered_map<uint64_t, int> newPlaces;
+    for (size_t i = 0; i < present.size(); ++i)
+        newPlaces.emplace(present[i], int(i));
+    std::vector<int> places(std::max(former.size(), used.size()), -1);
+    std::vector<size_t> left;
+    size_t formerCount = 0; // among these
+    for (size_t i = 0; i < places.size(); ++i) {
+        if (const auto found = i < former.size() ? newPlaces.find(former[i]) : newPlaces.end();
+            found != newPlaces.end()) {
+            places[i] = found->second;
+            newPlaces.erase(found);
+        } else {
+            left.push_back(i);
+            formerCount += i < former.size();
+        }
+    }
+    const bool areEnough = formerCount <= newPlaces.size();
+    std::ranges::stable_partition(left, [&](size_t place) {
+        return (areEnough && place < former.size()) || (place < used.size() && used[place]);
+    });
+
+    std::vector<int> next;
+    for (const auto& [id, place] : newPlaces)
+        next.push_back(place);
+    std::ranges::sort(next);
+    for (int behind = int(present.size()); next.size() < left.size(); ++behind)
+        next.push_back(behind);
+    for (size_t i = 0; i < left.size(); ++i)
+        places[left[i]] = next[i];
+    return places;
+}
+
+int GetNewPlace(const std::vector<int>& places, int place)
+{
+    return size_t(place) < places.size() ? places[size_t(place)] : place;
+}
+
+/// The materials in such an order that a node looks as before. One that was at a former place, or has taken
+/// it, comes to where that place is from now on. The others stay where they are, as long as there is room.
+KMaterials FindOrder(KMaterials materials, const std::vector<int>& places, const std::vector<int>& newPlaces)
+{
+    KMaterials ordered(materials.size());
+    for (size_t i = 0; i < places.size(); ++i) {
+        const auto from = size_t(places[i]), to = size_t(GetNewPlace(newPlaces, int(i)));
+        if (from < materials.size() && to < ordered.size())
+            ordered[to] = std::exchange(materials[from], nullptr);
+    }
+    for (size_t i = 0; i < materials.size(); ++i) {
+        if (!ordered[i])
+            ordered[i] = std::exchange(materials[i], nullptr);
+    }
+    auto free = ordered.begin();
+    for (KNyxSurfaceMaterial* material : materials) {
+        if (material)
+            *(free = std::find(free, ordered.end(), nullptr)) = material;
+    }
+    return ordered;
+}
+
+} // namespace
+
+void KMaterialIndices::NoteOrder(const KNyxNode& node, bool isLeaving)
+{
+    const auto [entry, isNew] = mFormer.try_emplace(node.GetUniqueID());
+    KIds& former = entry->second.materials;
+    if (auto grown = isNew ? mGrown.extract(entry->first) : KOrders::node_type()) {
+        entry->second = std::move(grown.mapped());
+    } else if (isNew) {
+        entry->second = {const_cast<KNyxNode*>(&node), GetMaterialIds(node)};
+    }
+    const auto count = size_t(node.GetMaterialCount());
+    if (!isLeaving || count <= former.size())
+        return;
+    // Those that polygons have got since are not new.
+    if (KIds present = GetMaterialIds(node); BeginsWith(present, former)) {
+        present.resize(std::clamp(FindUsed(count).size(), former.size(), count));
+        former = std::move(present);
+    }
+}
+
+bool KMaterialIndices::HasExchanged(const KNyxNode& node) const
+{
+    const auto former = mFormer.find(node.GetUniqueID());
+    return former != mFormer.end() && former->second.materials.size() == size_t(node.GetMaterialCount());
+}
+
+std::vector<bool> KMaterialIndices::FindUsed(size_t materialCount) const
+{
+    std::vector<bool> used(materialCount + GetIndices().size()); // a file may say anything
+    size_t count = 0;
+    for (int index : GetIndices()) {
+        if (size_t(index) < used.size()) {
+            used[size_t(index)] = true;
+            count = std::max(count, size_t(index) + 1);
+        }
+    }
+    used.resize(count);
+    return used;
+}
+
+void KMaterialIndices::Follow()
+{
+    const auto& array = mElement.GetIndexArray();
+    if (mFormer.empty() || array.IsWriteLocked() || array.GetReadLockCount() > 0)
+        return;
+    KOrders orders = std::exchange(mFormer, {});
+    const KNyxLayerContainer* geometry = mElement.GetOwner();
+    if (!geometry || !mElement.UsesIndexArray() || !CountsAmongNodeMaterials(mElement))
+        return;
+    std::vector<KChange> changes;
+    size_t mostMaterials = 0;
+    for (auto& [id, order] : orders) {
+        KNyxNode* node = order.node;
+        if (!node)
+            continue;
+        const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(*node);
+        KIds present = GetIds(materials);
+        if (BeginsWith(present, order.materials)) {
+            mGrown[id] = std::move(order);
+            continue;
+        }
+        mostMaterials = std::max(mostMaterials, order.materials.size());
+        if (present.size() > order.materials.size()) {
+            present.resize(order.materials.size());
+            mGrown[id] = {node, std::move(present)};
+        }
+        changes.push_back({node, std::move(order.materials), materials, {}});
+    }
+    if (changes.empty())
+        return;
+    const std::vector<bool> used = FindUsed(mostMaterials);
+    for (KChange& change : changes)
+        change.places = FindPlaces(change.former, GetIds(change.materials), used);
+    if (geometry->GetDstObject<KNyxNode>(1))
+        return FollowTogether(*geometry, changes, used);
+    for (int& index : GetIndices())
+        index = GetNewPlace(changes[0].places, index);
+}
+
+void KMaterialIndices::FollowTogether(const KNyxLayerContainer& geometry, std::vector<KChange>& changes,
+                                      const std::vector<bool>& used)
+{
+    // Where nodes have fewer materials than before, the one with the fewest decides.
+    const KChange* fewest = nullptr;
+    for (const KChange& change : changes) {
+        if (change.HasFewer() && (!fewest || change.materials.size() < fewest->materials.size()))
+            fewest = &change;
+    }
+    std::vector<int> newPlaces;
+    for (size_t i = 0; fewest && i < used.size(); ++i) {
+        if (used[i] && fewest->places[i] != int(i))
+            newPlaces = fewest->places;
+    }
+    for (int& index : GetIndices())
+        index = GetNewPlace(newPlaces, index);
+
+    std::unordered_set<const KNyxNode*> ordered;
+    for (const KChange& change : changes) {
+        OrderMaterials(*change.node, FindOrder(change.materials, change.places, newPlaces));
+        ordered.insert(change.node);
+    }
+    for (int i = 0; KNyxNode* node = newPlaces.empty() ? nullptr : geometry.GetDstObject<KNyxNode>(i); ++i) {
+        if (ordered.contains(node))
+            continue;
+        const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(*node);
+        std::vector<int> places(materials.size());
+        std::iota(places.begin(), places.end(), 0);
+        OrderMaterials(*node, FindOrder(materials, places, newPlaces));
+    }
+    // The indices count among the new orders, in which new materials are still the last ones.
+    for (auto& [id, former] : std::exchange(mFormer, {})) {
+        KIds present = GetMaterialIds(*former.node);
+        present.resize(std::min(present.size(), former.materials.size()));
+        mGrown[id] = {former.node, std::move(present)};
+    }
+}
+
+void KMaterialIndices::Settle()
+{
+    Follow();
+    mGrown.clear();
+}
+
+void KMaterialIndices::ForgetOrder()
+{
+    mFormer.clear();
+    mGrown.clear();
+}
+
+bool KMaterialIndices::WriteOrder(KNyxStream& stream)
+{
+    const KNyxLayerContainer* geometry = mElement.GetOwner();
+    const int count = geometry ? geometry->GetDstObjectCount<KNyxNode>() : 0;
+    bool isWritten = WriteNumber(stream, count);
+    for (int i = 0; i < count && isWritten; ++i) {
+        const KNyxNode& node = *geometry->GetDstObject<KNyxNode>(i);
+        const KIds materials = GetMaterialIds(node);
+        isWritten = WriteNumber(stream, node.GetUniqueID()) &&
+                    WriteElements(stream, materials.data(), int(materials.size()), sizeof(materials[0]));
+    }
+    return isWritten;
+}
+
+bool KMaterialIndices::ReadOrder(const KNyxStream& stream)
+{
+    const KNyxLayerContainer* geometry = mElement.GetOwner();
+    std::unordered_map<uint64_t, KNyxNode*> nodes;
+    for (int i = 0; KNyxNode* node = geometry ? geometry->GetDstObject<KNyxNode>(i) : nullptr; ++i)
+        nodes.emplace(node->GetUniqueID(), node);
+    ForgetOrder();
+    int count = 0;
+    bool isRead = ReadNumber(stream, count);
+    for (int i = 0; i < count && isRead; ++i) {
+        uint64_t id = 0;
+        KIds materials;
+        isRead = ReadNumber(stream, id) && ReadElements(stream, sizeof(id), [&](int size) {
+                     materials.resize(size_t(size));
+                     return materials.data();
+                 });
+        if (const auto node = nodes.find(id); node != nodes.end())
+            mFormer[id] = {node->second, std::move(materials)};
+    }
+    return isRead;
+}
+
+} // namespace nyxsdk_cm_infra

@@ -1,0 +1,84 @@
+#pragma once
+
+#include "nyxfilesdk/geometry/layers/layer_container.h"
+#include "nyxfilesdk/objects/weak_pointer.h"
+#include "nyxfilesdk/scene/nodes/node.h"
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <vector>
+
+namespace nyxsdk_cm_infra
+{
+
+/// The indices of a material element: each is the place of a polygon's material in the node. When materials
+/// join nodes or leave them, the indices follow at the next look, so that each polygon keeps its material,
+/// and new ones take the places of those that have left.
+class KMaterialIndices : public LayerElementArrayImp
+{
+public:
+    explicit KMaterialIndices(const KNyxLayerElementMaterial& element)
+        : LayerElementArrayImp(sizeof(int)), mElement(element)
+    {}
+
+    void Lock() override { Follow(); }
+
+    /// Comes before a material joins the node or leaves it.
+    void NoteOrder(const KNyxNode& node, bool isLeaving);
+    /// Lets the indices count among the present materials of all nodes.
+    void Follow();
+    /// The same, and no material is new any more.
+    void Settle();
+    /// The indices count among what is there.
+    void ForgetOrder();
+
+    /// Whether the node's materials have changed since the last look.
+    bool HasChanged(const KNyxNode& node) const { return mFormer.contains(node.GetUniqueID()); }
+    /// Whether it has as many of them as before.
+    bool HasExchanged(const KNyxNode& node) const;
+
+    // While the content of the geometry is stored away, materials may join and leave.
+    bool WriteOrder(KNyxStream& stream);
+    bool ReadOrder(const KNyxStream& stream);
+
+private:
+    using KIds = std::vector<uint64_t>;
+    struct KOrder
+    {
+        KNyxWeakPointer<KNyxNode> node;
+        KIds materials; // among which the indices count at the node
+    };
+    using KOrders = std::map<uint64_t, KOrder>; // by the ids of the nodes
+    struct KChange;
+
+    std::span<int> GetIndices() const { return {static_cast<int*>(GetArray()), size_t(GetArrayCount())}; }
+    /// Which places polygons have, up to the last one.
+    std::vector<bool> FindUsed(size_t materialCount) const;
+    void FollowTogether(const KNyxLayerContainer& geometry, std::vector<KChange>& changes,
+                        const std::vector<bool>& used);
+
+    const KNyxLayerElementMaterial& mElement;
+    KOrders mFormer; // of nodes that have changed since the last look
+    KOrders mGrown;  // of nodes that had only got more by then: these are new
+};
+
+/// Calls the function, or member, with the indices of each material element that the geometry owns.
+template <class Function>
+void ForEachMaterialIndices(const KNyxLayerContainer& geometry, Function function)
+{
+    for (const KNyxLayerElement* element : geometry.GetLayerElements()) {
+        if (auto* indices = dynamic_cast<KMaterialIndices*>(element->GetIndexArray().GetImplementation()))
+            std::invoke(function, *indices);
+    }
+}
+
+/// The same for all geometries of the node.
+template <class Function>
+void ForEachMaterialIndices(const KNyxNode& node, Function function)
+{
+    for (int i = 0; const auto* geometry = node.GetSrcObject<KNyxLayerContainer>(i); ++i)
+        ForEachMaterialIndices(*geometry, function);
+}
+
+} // namespace nyxsdk_cm_infra
