@@ -7,7 +7,6 @@
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/object_creation.h"
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
@@ -480,18 +479,11 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
     video.SetRelativeFileName(relativeName);
 
     out.Put("Type", video.GetTypeName());
-    {
-        // The file names the picture that it holds, the scene the one that it came from.
-        const nyxURI formerPath = video.Path.Get();
-        const bool isRenamed = storedName != video.GetFileName();
-        const KAtEnd restore{[&] {
-            if (isRenamed)
-                video.Path.Set(formerPath);
-        }};
-        if (isRenamed)
-            video.Path.Set(nyxURI(storedName));
-        WriteProperties(out, video);
-    }
+    KFileValues values(video);
+    // The file names the picture that it holds, the scene the one that it came from.
+    if (storedName != video.GetFileName())
+        values.Set(video.Path, nyxURI(storedName));
+    WriteProperties(out, video, values);
     WriteObjectFlags(out, video);
     out.Put("UseMipMap", video.ImageTextureGetMipMap());
     if (WriteMediaFile(out, media, storedName, relativeName) && !out.Is(eVersion7))
