@@ -128,7 +128,7 @@ void OrderMaterials(KNyxNode& node, const std::vector<KNyxSurfaceMaterial*>& fir
 
 void NoteMaterialChange(const KNyxNode& node, bool isLeaving)
 {
-    if (KImportRun::GetNumber() == 0) // else the indices of a file count among all that it brings
+    if (!KImportRun::IsActive()) // else the indices of a file count among all that it brings
         ForEachMaterialIndices(node, [&](KMaterialIndices& indices) { indices.NoteOrder(node, isLeaving); });
 }
 
