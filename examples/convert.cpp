@@ -145,6 +145,16 @@ void SetOptions(KNyxScene* scene, const Form& form)
                            std::min(scene->GetGlobalTimeSettings().GetFrameRate(), 120.0));
 }
 
+bool HasLosses(const KString& notices)
+{
+    std::istringstream lines(notices.Buffer());
+    for (std::string line; std::getline(lines, line);) {
+        if (!line.ends_with("shown as it was saved"))
+            return true;
+    }
+    return false;
+}
+
 void Read(KNyxScene* scene, const char* in)
 {
     const Progress progress("Step 1 of 2, reading");
@@ -161,10 +171,10 @@ void Read(KNyxScene* scene, const char* in)
     libraries.Bind(*scene, &KNyxExternalDocRefListener::HandleEvent);
     if (!importer->Initialize(in) || !importer->Import(scene))
         Fail(failure + importer->GetLastErrorString() + "\n" + GetNotices(*importer));
-    // Each notice of a native file names a part of the scene that did not arrive. Files of other programs
-    // often hold what no scene can.
+    // Each notice of a native file names a part of the scene that did not arrive, but for things of libraries
+    // that are away: the file has their values. Files of other programs often hold what no scene can.
     const KString notices = GetNotices(*importer);
-    if (importer->IsNYX() && !notices.IsEmpty())
+    if (importer->IsNYX() && HasLosses(notices))
         Fail(failure + "parts would be lost\n" + notices);
     Warn(notices);
 }
