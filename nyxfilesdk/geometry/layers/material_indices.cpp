@@ -165,7 +165,7 @@ std::vector<bool> KMaterialIndices::FindUsed(size_t materialCount) const
 
 void KMaterialIndices::Follow()
 {
-    if (!mFormer.empty() && !mElement.GetIndexArray().IsInUse())
+    if (!mFormer.empty() && !IsLocked())
         FollowOrders(std::exchange(mFormer, {}));
 }
 
@@ -173,7 +173,7 @@ void KMaterialIndices::FollowExchange(const KNyxNode& node)
 {
     const auto former = mFormer.find(node.GetUniqueID());
     if (former == mFormer.end() || former->second.materials.size() != size_t(node.GetMaterialCount()) ||
-        mElement.GetIndexArray().IsInUse())
+        IsLocked())
         return;
     KOrders orders;
     orders.insert(mFormer.extract(former));

@@ -58,6 +58,11 @@ private:
     struct KChange;
 
     std::span<int> GetIndices() const { return {static_cast<int*>(GetArray()), size_t(GetArrayCount())}; }
+    bool IsLocked() const
+    {
+        const auto& array = mElement.GetIndexArray();
+        return array.IsWriteLocked() || array.GetReadLockCount() > 0;
+    }
     void FollowOrders(KOrders orders);
     /// Which places polygons have, up to the last one.
     std::vector<bool> FindUsed(size_t materialCount) const;
