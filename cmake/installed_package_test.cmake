@@ -48,7 +48,7 @@ foreach(program house meshes tour)
     run(c++ -std=c++20 -Wall -Wextra -Werror ${program}.cpp ${flags} -Wl,-rpath,${libraries} -o ${program})
 endforeach()
 run(./house)
-expect(0 "^Read house.nyx: NYX 7.0 binary, a KNyxScene of [0-9]+ objects\nWrote " ${convert} house.nyx copy.nyx)
+expect(0 "^Read house.nyx: [0-9]+ objects\nWrote copy.nyx\n$" ${convert} house.nyx copy.nyx)
 
 # A project may also take the library in as a sub-folder, and needs no GoogleTest for that. It may make errors
 # of warnings that the library has. Building all of that again would show nothing new: one source is enough.
@@ -72,35 +72,30 @@ expect(0 "\nlift: bone at 0 20 0\n  key 0\n  key 20\n.*\nhoist: flag at 0 100 0\
     ./tour sample.nyx)
 file(REMOVE ${files}/tour.dae ${files}/tour.nyx)
 
-# Its picture goes through all forms, though each file is all that is left of the one before.
-file(READ ${files}/grain.ppm picture)
-file(REMOVE ${files}/grain.ppm)
-set(from sample)
-foreach(form ascii encrypted binary)
-    file(GLOB extracted ${files}/*.qmd)
-    file(REMOVE_RECURSE ${extracted})
-    expect(0 "with embedded media\nWrote ${form}.nyx: NYX 7.0 ${form}, [0-9]+ bytes\n$"
-        ${convert} ${from}.nyx ${form}.nyx ${form})
-    set(from ${form})
-endforeach()
-run(${convert} binary.nyx copy.nyx)
-expect(0 "Wrote six.nyx: NYX 6.1 binary, " ${convert} copy.nyx six.nyx binary6)
-expect(0 "NYX 6.1 binary, .* with embedded media" ${convert} six.nyx five.nyx encrypted5)
+# Its motion goes through all versions.
+run(${convert} sample.nyx copy.nyx)
+run(${convert} copy.nyx six.nyx binary6)
+run(${convert} six.nyx five.nyx encrypted5)
 foreach(file copy six five)
     expect(0 "^lift\n.*  bone: \\(0, 0, 0\\) .* \\(0, 20, 0\\) .* \\(0, 0, 0\\)\n" ${stage}/examples/motion ${file}.nyx)
 endforeach()
-expect(0 "NYX 5.8 encrypted, .* with embedded media" ${convert} five.nyx seven.nyx)
 
-# And from format to format, each in a folder of its own that is moved before it is read.
-set(from seven.nyx)
-foreach(step scene.dae "scene.nyx;ascii6" scene.vts "scene.nyx;binary5" scene.obj scene.nyx scene.dae)
+# Its picture goes through all formats and forms, each in a folder of its own that is moved before it is read.
+# Nothing is left of the one before.
+file(READ ${files}/grain.ppm picture)
+file(REMOVE ${files}/grain.ppm)
+set(from sample.nyx)
+foreach(step "scene.nyx;ascii" "scene.nyx;encrypted" scene.dae "scene.nyx;ascii6" "scene.nyx;encrypted6" scene.vts
+        "scene.nyx;binary5" "scene.nyx;ascii5" scene.obj scene.nyx scene.dae)
     list(POP_FRONT step name)
     run(${convert} ${from} new/${name} ${step})
-    file(REMOVE_RECURSE ${files}/moved ${files}/seven.qmd)
+    file(REMOVE_RECURSE ${files}/moved ${files}/sample.qmd)
     file(RENAME ${files}/new ${files}/moved)
     set(from moved/${name})
     expect(0 "board: [46] points, [12] polygons\n" ./meshes ${from})
-    file(READ ${files}/moved/grain.ppm last)
+    file(GLOB_RECURSE copies ${files}/moved/grain.ppm) # beside the file, or out of it
+    list(GET copies 0 copy)
+    file(READ ${copy} last)
     if(NOT last STREQUAL picture)
         message(FATAL_ERROR "The picture has changed on its way to ${name}: ${last}")
     endif()
@@ -109,8 +104,8 @@ foreach(step scene.dae "scene.nyx;ascii6" scene.vts "scene.nyx;binary5" scene.ob
         message(FATAL_ERROR "${name} has its picture elsewhere: ${elsewhere}")
     endif()
 endforeach()
-expect(0 "Wrote scene.dxf: " ${convert} ${from} scene.dxf)
-expect(0 "Wrote again.dxf: " ${convert} scene.dxf again.dxf)
+run(${convert} ${from} scene.dxf)
+run(${convert} scene.dxf again.dxf)
 
 # What costs nothing of the scene is shown, and stops nothing.
 file(WRITE ${files}/odd.mtl "newmtl wood\nmap_Kd gone.png\n")
@@ -146,22 +141,10 @@ if(NOT scene MATCHES "<init_from>./wood.ppm<.*<init_from>./wood1.ppm<" OR NOT pi
     message(FATAL_ERROR "The floor shows other pictures: ${scene}")
 endif()
 
-# No library that the old file needs is replaced, and an interrupted conversion leaves nothing unfinished.
+# A new file replaces no material library of another one.
 file(WRITE ${files}/chair.mtl "newmtl wood\n")
-foreach(name "chair.mtl" "C:\\models\\Chair.MTL" "\\\nchair.mtl")
-    file(WRITE ${files}/chair_old.obj " mtllib ${name}\n${triangle}")
-    expect(1 "uses chair.mtl" ${convert} chair_old.obj chair.obj)
-endforeach()
-string(REPEAT "f 1 2 3\n" 300000 many)
-file(WRITE ${files}/large.obj "v 0 0 0\nv 1 0 0\nv 0 1 0\n${many}")
-foreach(seconds 0.05 0.1 0.2 0.4)
-    expect("(0|124)" ".*" timeout -s INT ${seconds} ${convert} large.obj cut/out.obj)
-endforeach()
-expect(0 "Wrote " sh -c "trap '' HUP\n'${convert}' large.obj cut/kept.obj &\nsleep 0.1\nkill -HUP $!\nwait $!")
-file(GLOB unfinished ${files}/cut/*-*)
-if(unfinished)
-    message(FATAL_ERROR "An interrupted conversion has left ${unfinished}")
-endif()
+file(WRITE ${files}/chair_old.obj "mtllib chair.mtl\n${triangle}")
+expect(1 "chair.mtl is there already" ${convert} chair_old.obj chair.obj)
 
 # Writes a text file of one document.
 function(store name type rest)
@@ -169,25 +152,8 @@ function(store name type rest)
         "Documents: {\n Count: 1\n Document: 1, \"${name}\", \"${type}\" { }\n}\n${rest}\n")
 endfunction()
 
-# What a light throws comes along like the picture of a texture, also when the old one is gone.
-file(WRITE ${files}/gobo.ppm "P3 1 1 255 3 0 0")
-store(lamp Scene "Definitions: { ObjectType: \"NodeAttribute\" { } }
-Objects: { NodeAttribute: 2, \"NodeAttribute::lamp\", \"Light\" {
-    Properties70: { P: \"FileName\", \"KString\", \"\", \"\", \"gobo.ppm\" }
-} }")
-run(${convert} lamp.nyx hung/lamp.nyx)
-file(REMOVE ${files}/gobo.ppm)
-expect(0 "^Read [^\n]*\nWrote " ${convert} hung/lamp.nyx again/lamp.nyx)
-if(NOT EXISTS ${files}/again/gobo.ppm)
-    message(FATAL_ERROR "The gobo of a light was left behind")
-endif()
-store(sea Scene "Definitions: { ObjectType: \"Cache\" { } }
-Objects: { Cache: 2, \"Cache::waves\", \"\" {
-    Properties70: { P: \"CacheAbsoluteFileName\", \"KString\", \"\", \"\", \"waves.pc2\" }
-} }")
-expect(0 "point cache \"waves.pc2\" was not copied" ${convert} sea.nyx far/sea.nyx)
-
-# A library stays one, and an object made from one of its own still refers to it.
+# An object that was made from one of a library still refers to it. Where a format can't, and for a library
+# inside of the scene, pictures come along.
 set(textures "Definitions: { ObjectType: \"Texture\" { }\n ObjectType: \"Video\" { } }\nObjects: { Texture: 2,")
 file(WRITE ${files}/oak.ppm "P3 1 1 255 4 0 0")
 store(woods KNyxLibrary "${textures} \"Texture::oak\", \"\" { FileName: \"oak.ppm\" } }")
@@ -199,23 +165,11 @@ store(room Scene "References: {
     Video: 4, \"Video::elm\", \"Clip\" { FileName: \"elm.ppm\" }
 }\nConnections: { C: \"OO\", 4, 3 }")
 file(WRITE ${files}/elm.ppm "P3 1 1 255 5 0 0")
-run(${convert} woods.nyx copy.nyx)
-expect(0 "a KNyxLibrary of 2 objects\n" ${convert} copy.nyx binary.nyx)
-expect(1 "holds scenes alone" ${convert} woods.nyx out.nyx binary5)
+expect(1 "holds a library" ${convert} woods.nyx out.nyx)
 run(${convert} room.nyx copy.nyx)
 run(${convert} copy.nyx binary.nyx)
-foreach(target sent/room.dae "sent5/room.nyx;binary5") # these can't refer to it: its picture comes along
-    run(${convert} room.nyx ${target})
-    list(GET target 0 file)
-    get_filename_component(folder ${file} DIRECTORY)
-    if(NOT EXISTS ${files}/${folder}/oak.ppm)
-        message(FATAL_ERROR "The picture of a library's texture was left behind by ${file}")
-    endif()
-endforeach()
-run(${convert} room.nyx sent7/room.nyx)
-if(NOT EXISTS ${files}/sent7/elm.ppm)
-    message(FATAL_ERROR "The picture that a room gave to a library's texture was left behind")
-endif()
+run(${convert} room.nyx sent/room.dae)
+run(${convert} room.nyx sent7/room.nyx ascii)
 file(WRITE ${files}/shed.nyx "; NYX 7.0.0 project file\nNYXHeaderExtension: { NYXVersion: 7000 }
 Documents: {\n Count: 2\n Document: 1, \"shed\", \"Scene\" { }\n Document: 5, \"inside\", \"KNyxLibrary\" { }\n}
 References: { Reference: \"oak\", \"Internal\" { Object: 2, \"Texture::oak\"\n DocumentPath: \"shed\", \"inside\" } }
@@ -223,15 +177,19 @@ ${textures} \"Texture::oak\", \"\", \"Doc\", 5 { FileName: \"oak.ppm\" }
     Texture: 3, \"Texture::floor\", \"\", \"ReferenceTo\", \"oak\" { }
     Texture: 4, \"Texture::elm\", \"\", \"Doc\", 5 { FileName: \"elm.ppm\" }
 }\nConnections: { C: \"OO\", 5, 1 }\n")
-run(${convert} shed.nyx built/shed.nyx)
-if(NOT EXISTS ${files}/built/oak.ppm OR NOT EXISTS ${files}/built/elm.ppm)
-    message(FATAL_ERROR "The pictures of a library inside of a scene were left behind")
-endif()
+run(${convert} shed.nyx built/shed.nyx ascii)
+foreach(copy sent/oak sent/elm sent7/elm built/oak built/elm)
+    if(NOT EXISTS ${files}/${copy}.ppm)
+        message(FATAL_ERROR "${copy}.ppm was left behind")
+    endif()
+endforeach()
 file(REMOVE ${files}/woods.nyx)
-expect(1 "parts would be lost\nThe object \"Texture::oak\" .* is missing\n$" ${convert} copy.nyx out.nyx)
+expect(0 "Warning: The object \"Texture::oak\" .* is missing, and shown as it was saved\n" ${convert} copy.nyx away.nyx)
+expect(1 "parts would be lost\nThe object \"Texture::oak\" .* is missing\n$" ${convert} room.nyx out.nyx)
 
 # Failures say what is wrong, and write nothing.
 file(COPY ${EXAMPLES}/../tests/io/secret.nyx DESTINATION ${files})
+run(${convert} sample.nyx ascii.nyx ascii)
 file(READ ${files}/ascii.nyx text LIMIT 9000)
 file(WRITE ${files}/cut.nyx "${text}")
 expect(0 "^Usage: .*encrypted5.*stays as it is.\n$" ${EXAMPLES}/../run.sh --help)
@@ -241,7 +199,7 @@ expect(1 "are the same file" ${convert} sample.nyx ./sample.nyx ascii)
 expect(1 "gone.nyx can't be read: No such file" ${convert} gone.nyx out.nyx)
 expect(1 "house.cpp can't be read: there is no reader" ${convert} house.cpp out.nyx)
 expect(1 "cut.nyx can't be read: File is corrupted" ${convert} cut.nyx out.nyx)
-expect(1 "secret.nyx is protected by a password" ${convert} secret.nyx out.nyx)
+expect(1 "secret.nyx can't be read: File is password protected" ${convert} secret.nyx out.nyx)
 expect(1 "out.txt can't be written: there is no writer" ${convert} sample.nyx out.txt)
 expect(1 "can't be written: Not a directory" ${convert} sample.nyx house.cpp/out.nyx)
 if(EXISTS ${files}/out.nyx)

@@ -3,15 +3,13 @@
 namespace
 {
 
-/// The text for each number from 0 on, in which "#" stands for the number and "@" for the one before.
+/// The text for each number from 0 on, in which "#" stands for the number.
 std::string Repeat(int count, const std::string& pattern)
 {
     std::string text;
     for (int i = 0; i < count; ++i) {
         for (char next : pattern)
-            next == '#'   ? text += std::to_string(i)
-            : next == '@' ? text += std::to_string(i - 1)
-                          : text += next;
+            next == '#' ? text += std::to_string(i) : text += next;
     }
     return text;
 }
@@ -60,16 +58,6 @@ std::string MakeShapes(int count)
 }
 
 /// Each node is an instance of the one before.
-std::string MakeInstances(int count)
-{
-    return MakeNative(7000,
-                      "Model: 1000000, \"Model::a\", \"Null\" {\n}\n" +
-                          Repeat(count, "Model: 1#, \"Model::b#\", \"Null\", \"ReferenceTo\", \"r#\" {\n}\n"),
-                      "C: \"OO\",1000000,0\n" + Repeat(count, "C: \"OO\",1#,0\n"),
-                      "References: {\nReference: \"r0\", \"Internal\" {\nObject: 1000000\n}\n" +
-                          Repeat(count, "Reference: \"r#\", \"Internal\" {\nObject: 1@\n}\n") + "}\n");
-}
-
 std::string MakeMaterials(int count)
 {
     return MakeNative(7000, Repeat(count, "Material: 3#, \"Material::m#\", \"\" {\n}\n"), "");
@@ -127,7 +115,6 @@ constexpr KCostlyFile kCostlyFiles[] = {
     {"folders of a template",         "nyx", 300,  MakeFolders},
     {"items of an enumeration",       "nyx", 2000, MakeItems},
     {"shapes and channels of others", "nyx", 300,  MakeShapes},
-    {"instances of instances",        "nyx", 200,  MakeInstances},
     {"materials",                     "nyx", 500,  MakeMaterials},
     {"attributes of a tag",           "dae", 5000, MakeAttributes},
     {"channels of other samplers",    "dae", 2000, MakeChannels},

@@ -472,6 +472,12 @@ TEST_F(PolygonMaterials, OfNodesWithOneMeshStayWhenOthersLeave)
          "ccc ccc ccc"},
         {"one seat is taken off",
          [](const Chairs& chairs) { chairs[1]->RemoveMaterial(chairs[1]->GetMaterial(2)); }, "krb k-b kyb"},
+        {"a frame is taken off, and another chair ends",
+         [](const Chairs& chairs) {
+             chairs[2]->RemoveMaterial(chairs[2]->GetMaterial(0));
+             chairs[0]->Destroy();
+         },
+         "kgb -yb"},
         {"each gets a sorted list without the unused one, and all indices count anew",
          [](const Chairs& chairs) {
              for (KNyxNode* chair : chairs) {
@@ -566,7 +572,7 @@ TEST_F(PolygonMaterials, StayWhenTwoFilesAreMerged)
     for (int way = 0; way <= eWayCount; ++way) { // the last one by new lists
         for (int kind = 0; kind < 8; ++kind) {
             const bool hasLooks = kind & 1, isCloned = kind & 2, haveUnused = kind & 4;
-            if (haveUnused && way != eNewFirst && (hasLooks || way == eDestroyed))
+            if (haveUnused && hasLooks && way != eNewFirst)
                 continue; // nobody can tell that the new one isn't for the next that leaves
             SCOPED_TRACE(testing::Message() << way << ", " << kind);
             KNyxScene* scene = MakeChairs("rgy");
@@ -589,7 +595,7 @@ TEST_F(PolygonMaterials, StayWhenTwoFilesAreMerged)
                 Material* own = Find(chairs, *material.GetName());
                 return own ? own : const_cast<Material*>(&material);
             };
-            for (const char letter : std::string_view("kugycb")) {
+            for (const char letter : std::string_view("bcygku")) { // not as the nodes have them
                 if (Material* material = Find(added, letter);
                     material && way < eWayCount && findOwn(*material) != material)
                     Replace(added, *material, *findOwn(*material), EWay(way), hasLooks);

@@ -128,7 +128,7 @@ void OrderMaterials(KNyxNode& node, const std::vector<KNyxSurfaceMaterial*>& fir
 
 void NoteMaterialChange(const KNyxNode& node, bool isLeaving)
 {
-    if (KImportRun::GetNumber() == 0) // else the indices of a file count among all that it brings
+    if (!KImportRun::IsActive()) // else the indices of a file count among all that it brings
         ForEachMaterialIndices(node, [&](KMaterialIndices& indices) { indices.NoteOrder(node, isLeaving); });
 }
 
@@ -142,7 +142,7 @@ static void ForEachSharedIndices(const KNyxNode& node, Function function)
     }
 }
 
-KMaterialChange::KMaterialChange(const KNyxNode& node, EKind kind) : mNode(node)
+KMaterialChange::KMaterialChange(KNyxNode& node, EKind kind) : mNode(&node)
 {
     if (kind == eAdding) {
         ForEachSharedIndices(node, [&](KMaterialIndices& indices) {
@@ -154,10 +154,9 @@ KMaterialChange::KMaterialChange(const KNyxNode& node, EKind kind) : mNode(node)
 
 KMaterialChange::~KMaterialChange()
 {
-    ForEachSharedIndices(mNode, [&](KMaterialIndices& indices) {
-        if (indices.HasExchanged(mNode))
-            indices.Follow();
-    });
+    if (!mNode)
+        return;
+    ForEachSharedIndices(*mNode, [&](KMaterialIndices& indices) { indices.FollowExchange(*mNode); });
 }
 
 // While a file is written

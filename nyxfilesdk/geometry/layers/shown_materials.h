@@ -3,6 +3,7 @@
 #include "nyxfilesdk/geometry/layers/watched_pointers.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 
+#include <cstdint>
 #include <utility>
 #include <vector>
 
@@ -68,13 +69,13 @@ class KMaterialChange
 {
 public:
     enum EKind { eAdding, eRemoving };
-    KMaterialChange(const KNyxNode& node, EKind kind);
+    KMaterialChange(KNyxNode& node, EKind kind);
     KMaterialChange(const KMaterialChange&) = delete;
     KMaterialChange& operator=(const KMaterialChange&) = delete;
     ~KMaterialChange();
 
 private:
-    const KNyxNode& mNode;
+    const KNyxWeakPointer<KNyxNode> mNode; // a host may end it meanwhile
 };
 
 /// While a file is written, polygons that wait for a material have none, and nodes without any have those of

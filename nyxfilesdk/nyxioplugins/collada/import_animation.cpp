@@ -113,9 +113,10 @@ KTime ToTime(double seconds)
 {
     constexpr KTime::ETimeMode kRates[] = {KTime::eFrames120, KTime::eFrames100, KTime::eFrames48,
                                            KTime::eNtscFullFrame, KTime::eFrames23976};
-    constexpr double kSixBehindThePoint = 2e-6;
+    // Six digits behind the point. The NTSC rates of KTime are off by a little more than a ten-millionth.
+    const double sixBehindThePoint = 2e-6 + 1.5e-7 * std::abs(seconds);
     const double sixthDigit = std::pow(10, std::floor(std::log10(std::abs(seconds))) - 5);
-    for (const double rounding : {kSixBehindThePoint, sixthDigit / 2}) {
+    for (const double rounding : {sixBehindThePoint, sixthDigit / 2}) {
         for (const KTime::ETimeMode rate : kRates) {
             KTime time;
             if (const double frame = std::round(seconds * KTime::GetFrameRate(rate));

@@ -400,8 +400,7 @@ bool KColladaImport::FindBindings(const KInstance& instance, KBindings& bound)
     return true;
 }
 
-/// A texture shows the set of coordinates that has its name, or else the first. The first mesh gives it the
-/// name; on others the set that the instance binds gets this name.
+/// The rule stands in reader.h. It holds for all materials of a mesh together.
 void KColladaImport::BindUVSets(const std::vector<Text>& symbols, KBindings& bound, KNyxMesh& mesh)
 {
     NameUVSets(mesh);

@@ -12,10 +12,8 @@
 #include <set>
 #include <tuple>
 
-// A page keeps an entry only for what differs from the page that it is an instance of, sorted by id. Each
-// look-up therefore goes from page to page, past those that hold nothing for others (KExtras). Whoever gives
-// a page something to inherit calls MakeHolder first, and whoever changes a value or a link tells of it in
-// the end: kept results would stay as they were.
+// A page keeps an entry only for what differs from the page that it is an instance of, sorted by id. Whoever
+// changes a value or a link tells of it in the end: kept results would stay as they were.
 
 namespace nyxsdk_cm_infra
 {
@@ -82,41 +80,10 @@ struct KNyxPropertyPage::KExtras
     /// lowest id.
     using KNameIndex = std::set<std::tuple<const char*, int, int>>;
 
-    /// The next page that this one may inherit something from. Those before it have at most links at their
-    /// roots, as objects do that differ in nothing from the one that they were made from: of instances of
-    /// instances there may be thousands in a row.
-    static KNyxPropertyPage* GetNext(const KNyxPropertyPage& page)
-    {
-        KNyxPropertyPage* original = page.mInstanceOf;
-        return !original || original->mExtras->isHolder ? original : original->mExtras->nextHolder;
-    }
-    /// Comes before the page gets something that others may inherit.
-    static void MakeHolder(KNyxPropertyPage& page);
-
     KInstances instances;
-    bool isHolder = true; // has something to inherit
-    KNyxPropertyPage* nextHolder = nullptr;
     std::unique_ptr<KNameIndex> nameIndex;              // of a page with many infos, once it is searched
     KNyxRecordPtr<KNyxPropertyIdGenerator> idGenerator; // where the page is no instance
 };
-
-void KNyxPropertyPage::KExtras::MakeHolder(KNyxPropertyPage& page)
-{
-    if (!page.mExtras || std::exchange(page.mExtras->isHolder, true))
-        return;
-    std::vector<KNyxPropertyPage*> pages{&page};
-    while (!pages.empty()) {
-        const KInstances& instances = pages.back()->mExtras->instances;
-        pages.pop_back();
-        for (KNyxPropertyPage* instance : instances) {
-            if (!instance->mExtras)
-                continue;
-            instance->mExtras->nextHolder = &page;
-            if (!instance->mExtras->isHolder)
-                pages.push_back(instance);
-        }
-    }
-}
 
 // Pages
 
@@ -139,19 +106,10 @@ KNyxPropertyPage::~KNyxPropertyPage()
         mInstanceOf->mExtras->instances.Remove(this);
 }
 
-KNyxPropertyPage* KNyxPropertyPage::GetNextToInherit() const { return KExtras::GetNext(*this); }
-
 KNyxPropertyPage::KExtras& KNyxPropertyPage::MakeExtras() const
 {
-    if (!mExtras) {
+    if (!mExtras)
         mExtras = std::make_unique<KExtras>();
-        const KNyxPropertyEntry* root = GetOwnEntry(0);
-        const bool isBare =
-            mSlots.size() == (root ? 1 : 0) &&
-            !(root && (root->Get(kInfo) || root->Get(kValue) || root->Get(kFlags)->GetMask()));
-        mExtras->isHolder = !mInstanceOf || !isBare;
-        mExtras->nextHolder = KExtras::GetNext(*this);
-    }
     return *mExtras;
 }
 
@@ -160,7 +118,7 @@ KNyxPropertyIdGenerator& KNyxPropertyPage::GetIdGenerator() const
 {
     const KNyxPropertyPage* page = this;
     while (page->mInstanceOf)
-        page = KExtras::GetNext(*page);
+        page = page->mInstanceOf;
     return *page->mExtras->idGenerator;
 }
 
@@ -224,15 +182,12 @@ void KNyxPropertyPage::LeaveInstanceOf()
             ChangePropertyValueState(id, eOverride);
         OverrideEntry(id)->Set(flags);
     }
-    MakeExtras();
     if (!next)
-        mExtras->idGenerator = &GetIdGenerator();
-    KExtras::MakeHolder(*this);
+        MakeExtras().idGenerator = &GetIdGenerator();
     mInstanceOf->mExtras->instances.Remove(this);
     mInstanceOf = next;
     if (next)
         next->MakeExtras().instances.Add(this);
-    mExtras->nextHolder = KExtras::GetNext(*this);
 }
 
 // Entries
@@ -274,8 +229,6 @@ KNyxPropertyEntry* KNyxPropertyPage::GetOwnEntry(int id)
 KNyxPropertyEntry* KNyxPropertyPage::InsertEntry(int id, int parentId)
 {
     mHighestParentId = std::max(mHighestParentId, parentId);
-    if (id > 0)
-        KExtras::MakeHolder(*this);
     KSlot slot{id, KNyxPropertyEntry(parentId, nullptr, nullptr, nullptr)};
     return &mSlots.insert(mSlots.begin() + ptrdiff_t(FindSlot(id)), std::move(slot))->entry;
 }
@@ -332,7 +285,6 @@ void KNyxPropertyPage::SetInfo(int id, KNyxPropertyInfo* info)
     }
     entry->Set(info);
     if (info) {
-        KExtras::MakeHolder(*this);
         ++mInfoCount;
         if (index)
             index->insert(key());
@@ -345,7 +297,7 @@ auto KNyxPropertyPage::FindPart(int id, const KNyxPropertyPage** holder) const
 {
     const KNyxPropertyPage* page = this;
     decltype(std::declval<const KNyxPropertyEntry&>().Get((const Part*)nullptr)) part = nullptr;
-    for (; page; page = KExtras::GetNext(*page)) {
+    for (; page; page = page->mInstanceOf) {
         const KNyxPropertyEntry* entry = page->GetOwnEntry(id);
         part = entry ? entry->Get((const Part*)nullptr) : nullptr;
         if (part)
@@ -384,7 +336,7 @@ const KNyxPropertyFlags* KNyxPropertyPage::FindPropertyFlags(int id, const KNyxP
 const KNyxPropertyPage* KNyxPropertyPage::FindRootValuePage(int id) const
 {
     const KNyxPropertyPage* last = nullptr;
-    for (const KNyxPropertyPage* page = this; page; page = KExtras::GetNext(*page)) {
+    for (const KNyxPropertyPage* page = this; page; page = page->mInstanceOf) {
         const KNyxPropertyEntry* own = page->GetOwnEntry(id);
         if (own && own->Get(kValue))
             last = page;
@@ -413,8 +365,6 @@ Part* KNyxPropertyPage::ChangePartState(int id, KNyxInheritType state)
     };
     const KNyxPropertyPage* holder = nullptr;
     auto part = FindPart<Part>(id, &holder);
-    if (state == eOverride)
-        KExtras::MakeHolder(*this);
     if (state == eOverride)
         return part && holder != this ? set(OverrideEntry(id), part->Clone(this)) : const_cast<Part*>(part);
     bool isInherited = mInstanceOf && mInstanceOf->FindPart<Part>(id, nullptr);
@@ -502,7 +452,6 @@ void KNyxPropertyPage::PushPropertiesToParentInstance()
     if (mExtras)
         mExtras->nameIndex = nullptr;
     mInfoCount = 0;
-    KExtras::MakeHolder(*mInstanceOf);
     for (KSlot& slot : slots) {
         int parentId = slot.entry.GetParentId();
         if (!mInstanceOf->OverrideEntry(slot.id))
@@ -525,7 +474,7 @@ void KNyxPropertyPage::PushPropertiesToParentInstance()
 int KNyxPropertyPage::GetPropertyEntryCount() const
 {
     int count = 0;
-    for (const KNyxPropertyPage* page = this; page; page = KExtras::GetNext(*page)) {
+    for (const KNyxPropertyPage* page = this; page; page = page->mInstanceOf) {
         if (!page->mSlots.empty())
             count = std::max(count, page->mSlots.back().id + 1);
     }
@@ -536,7 +485,7 @@ int KNyxPropertyPage::GetMinimumPropertyId(int id, bool incrementIfNone) const
 {
     int start = std::max(id, 0);
     int next = -1;
-    for (const KNyxPropertyPage* page = this; page; page = KExtras::GetNext(*page)) {
+    for (const KNyxPropertyPage* page = this; page; page = page->mInstanceOf) {
         size_t slot = page->FindSlot(start + 1);
         if (slot < page->mSlots.size() && (next == -1 || page->mSlots[slot].id < next))
             next = page->mSlots[slot].id;
@@ -578,7 +527,7 @@ int KNyxPropertyPage::GetChild(int id) const
     // Most properties have none, which must not take a walk through all that follow.
     const KNyxPropertyPage* page = this;
     while (page && page->mHighestParentId < id)
-        page = KExtras::GetNext(*page);
+        page = page->mInstanceOf;
     return page ? FindNextId(id, [&](int next) { return IsChildOf(next, id); }) : -1;
 }
 
@@ -625,7 +574,7 @@ int KNyxPropertyPage::FindChild(int parentId, std::string_view name) const
     // Without a symbol no property anywhere has the name.
     const char* symbol = KNyxStringSymbol::Find(name);
     int id = -1;
-    for (const KNyxPropertyPage* page = this; symbol && page && id == -1; page = KExtras::GetNext(*page))
+    for (const KNyxPropertyPage* page = this; symbol && page && id == -1; page = page->mInstanceOf)
         id = page->FindOwnChild(parentId, symbol);
     return id;
 }
@@ -825,7 +774,7 @@ eNyxPropertyFlags KNyxPropertyPage::GetFlags(int id) const
 {
     uint32_t flags = 0;
     uint32_t open = ~0u; // flags that no page has set yet
-    for (const KNyxPropertyPage* page = this; page; page = KExtras::GetNext(*page)) {
+    for (const KNyxPropertyPage* page = this; page; page = page->mInstanceOf) {
         if (const KNyxPropertyEntry* own = page->GetOwnEntry(id)) {
             flags |= own->Get(kFlags)->GetFlags() & open;
             open &= ~uint32_t(own->Get(kFlags)->GetMask());
@@ -852,7 +801,7 @@ bool KNyxPropertyPage::ModifyFlags(int id, eNyxPropertyFlags flags, bool value, 
 KNyxInheritType KNyxPropertyPage::GetFlagsInheritType(eNyxPropertyFlags flags, bool check, int id) const
 {
     int settingCount = 0;
-    for (const KNyxPropertyPage* page = this; page; page = check ? KExtras::GetNext(*page) : nullptr) {
+    for (const KNyxPropertyPage* page = this; page; page = check ? page->mInstanceOf : nullptr) {
         const KNyxPropertyEntry* own = page->GetOwnEntry(id);
         bool sets = own && own->Get(kFlags)->GetFlagsInheritType(flags) == eOverride;
         if (sets && (page == this || ++settingCount == 2))

@@ -21,8 +21,8 @@ protected:
 };
 
 /// A tree of properties under ids; 0 is its root. A page that is an instance of another one holds only what
-/// it sets itself: everything else it reads from that page, from the one behind it, and so on. Ids mean the
-/// same property in all pages of such a family, and a child's id is greater than its parent's.
+/// it sets itself. A look-up goes from the page to that one, and on from there: the nearest entry counts. Ids
+/// mean the same property in all pages of such a family, and a child's id is greater than its parent's.
 class NYXSDK_API KNyxPropertyPage : public KSmallBlock
 {
     struct KInstancePlace
@@ -42,8 +42,6 @@ public:
 
     bool Is(const KNyxPropertyPage* page) const { return this == page; }
     KNyxPropertyPage* GetInstanceOf() const { return mInstanceOf; }
-    /// The same without pages that have nothing to inherit, of which there may be thousands in a row.
-    KNyxPropertyPage* GetNextToInherit() const;
     const KInstances& GetInstances() const;
     /// The object that owns the page; null for pages of classes and data types.
     void* GetDataPtr() const { return mDataPtr; }

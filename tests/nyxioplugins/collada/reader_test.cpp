@@ -1024,8 +1024,11 @@ TEST_F(ColladaReader, PutsKeysOnTheFramesThatTheirTimesStandFor)
         {KTime::eFrames24, "0.041667 0.083333 99.958333", {1, 2, 2399}},
         {KTime::eFrames24, "10.04167 10.08333 100.0417", {241, 242, 2401}},
         {KTime::eFrames30, "0.06666667 10.06667 99.966667", {2, 302, 2999}},
+        {KTime::eFrames30, "100.033 150.067 999.967", {3001, 4502, 29999}},
+        {KTime::ePal, "0.04 10.08 150.12", {1, 252, 3753}},
         {KTime::eFrames48, "0.020833 0.0625 0.104167", {1, 3, 5}},
-        {KTime::eFrames23976, "0.041708 0.083417 100.141721", {1, 2, 2401}},
+        {KTime::eNtscFullFrame, "0.033367 10.043367 100.133367", {1, 301, 3001}},
+        {KTime::eFrames23976, "0.041708 0.083417 100.141708", {1, 2, 2401}},
         {KTime::eFrames23976, "150.400269 158.700228 166.666521", {3606, 3805, 3996}}, // near 30 a second
     };
     const string node = "<node id='n'><translate sid='t'>0 0 0</translate></node>";

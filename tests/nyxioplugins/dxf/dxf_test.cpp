@@ -155,6 +155,7 @@ TEST_F(Dxf, EntitiesBecomeFaces)
     const string cases[][2] = {
         {"0 3DFACE 10 5 11 1 22 1 ", ":3/012"},
         {"0 3DFACE 11 1 12 1 22 1 23 1 " + kTriangle, ":4/0123/023"},
+        {kTriangle + "0 3DFACE 11 0.9999996 22 1.0000004 ", ":3/012/012"},
         {"0 3DFACE 12 1 23 1 0 3DFACE 11 1 22 1 13 0 0 3DFACE 11 1 22 1 23 1 ", ":3/012/012/012"},
         {"0 3DFACE 11 1 23 1 0 3DFACE 11 1 0 LINE 8 a 11 1 0 LINE 0 ARC 0 POLYLINE 0 VERTEX 0 SEQEND ",
          ":0Left out: all entities of type ARC, LINE, POLYLINE but for polyface meshes\n"},

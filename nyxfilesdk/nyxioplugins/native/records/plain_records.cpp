@@ -4,7 +4,6 @@
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/deformers/vertex_cache.h"
-#include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"

@@ -7,7 +7,6 @@
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/object_creation.h"
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
@@ -115,7 +114,9 @@ void ReadMappingType(KRecordReader& in, const char* name, T& texture)
 
 void WriteRelativeName(KRecordWriter& out, const char* name, KNyxTexture& texture)
 {
-    out.Put(name, GetWay(out, texture, texture.GetFileName(), texture.GetRelativeFileName()));
+    const KString relativeName = texture.GetRelativeFileName();
+    const bool isOfVideo = texture.GetSrcObject<KNyxVideo>() && GetIsRelativePath(relativeName);
+    out.Put(name, isOfVideo ? relativeName : GetWay(out, texture, texture.GetFileName(), relativeName));
 }
 
 /// An instance whose record tells no name has those of its original. LeaveFormerPicture gives a missing one
@@ -480,18 +481,11 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
     video.SetRelativeFileName(relativeName);
 
     out.Put("Type", video.GetTypeName());
-    {
-        // The file names the picture that it holds, the scene the one that it came from.
-        const nyxURI formerPath = video.Path.Get();
-        const bool isRenamed = storedName != video.GetFileName();
-        const KAtEnd restore{[&] {
-            if (isRenamed)
-                video.Path.Set(formerPath);
-        }};
-        if (isRenamed)
-            video.Path.Set(nyxURI(storedName));
-        WriteProperties(out, video);
-    }
+    KFileValues values(video);
+    // The file names the picture that it holds, the scene the one that it came from.
+    if (storedName != video.GetFileName())
+        values.Set(video.Path, nyxURI(storedName));
+    WriteProperties(out, video, values);
     WriteObjectFlags(out, video);
     out.Put("UseMipMap", video.ImageTextureGetMipMap());
     if (WriteMediaFile(out, media, storedName, relativeName) && !out.Is(eVersion7))
