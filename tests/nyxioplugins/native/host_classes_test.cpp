@@ -2,15 +2,18 @@
 
 #include "nyxfilesdk/animation/curve_nodes/curve_node.h"
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
+#include "nyxfilesdk/documents/bindings/binding_table.h"
 #include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
 #include "nyxfilesdk/geometry/deformers/skin.h"
+#include "nyxfilesdk/geometry/deformers/vertex_cache.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_surface.h"
 #include "nyxfilesdk/geometry/surfaces/patch.h"
 #include "nyxfilesdk/io/io_events.h"
+#include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/messages/localization_manager.h"
 #include "nyxfilesdk/messages/log_output.h"
 #include "nyxfilesdk/messages/message.h"
@@ -26,6 +29,9 @@
 #include "nyxfilesdk/scene/poses/pose.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/utilities/clone_object.h"
+#include "nyxfilesdk/utilities/images/video.h"
+
+#include <fstream>
 
 // Classes as a studio derives them. Each has an amount, whose default tells versions of the plug-in apart.
 
@@ -107,6 +113,29 @@ private:
     }
 };
 NYX_REGISTER_CLASS(HostQuitter)
+
+static bool gRefusesEdits = false;
+static std::vector<std::string> gRefusedEdits;
+
+#define HOST_AUDITOR(Class, Base)                                                                            \
+    class Class : public Base                                                                                \
+    {                                                                                                        \
+        NYX_OBJECT_CLASS(Class, Base)                                                                        \
+    public:                                                                                                  \
+        bool PropertyNotify(eNyxPropertyNotify kind, KNyxProperty* property) override                        \
+        {                                                                                                    \
+            if (!gRefusesEdits || kind == ePropertyGetRequest)                                               \
+                return Base::PropertyNotify(kind, property);                                                 \
+            gRefusedEdits.push_back(property->GetName());                                                    \
+            return false;                                                                                    \
+        }                                                                                                    \
+    };                                                                                                       \
+    NYX_REGISTER_CLASS(Class)
+
+HOST_AUDITOR(AuditedVideo, KNyxVideo)
+HOST_AUDITOR(AuditedCache, KNyxCache)
+HOST_AUDITOR(AuditedTable, KNyxBindingTable)
+HOST_AUDITOR(AuditedPaint, KNyxSurfacePhong)
 
 namespace
 {
@@ -505,6 +534,34 @@ TEST_P(HostClasses, MayEndWhileTheyAreReadOrMoved)
             scene->Destroy();
             Export(mScene);
         }
+    }
+}
+
+TEST_P(HostClasses, HearOfNoEditsDuringASave)
+{
+    mManager->RegisterNyxClass<AuditedVideo>("AuditedVideo", KNyxVideo::ClassId);
+    mManager->RegisterNyxClass<AuditedCache>("AuditedCache", KNyxCache::ClassId);
+    mManager->RegisterNyxClass<AuditedTable>("AuditedTable", KNyxBindingTable::ClassId);
+    mManager->RegisterNyxClass<AuditedPaint>("AuditedPaint", KNyxSurfacePhong::ClassId);
+    const KString path = (mFolder / "media/file").c_str();
+    std::filesystem::create_directory(mFolder / "media");
+    std::ofstream(path.Buffer()) << "content";
+    Make<AuditedVideo>("video")->SetFileName(path);
+    Make<AuditedCache>("cache")->CacheAbsoluteFileName.Set(path);
+    Make<AuditedTable>("table")->DescAbsoluteURL.Set(nyxURI(path));
+    AddNode("wall")->AddMaterial(Make<AuditedPaint>("paint"));
+    for (bool embeds : {false, true}) {
+        KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", embeds);
+        gRefusesEdits = true;
+        Export(mScene);
+        gRefusesEdits = false;
+        EXPECT_EQ(std::exchange(gRefusedEdits, {}), std::vector<std::string>()) << embeds;
+        EXPECT_FALSE(Find(mScene, "paint")->FindProperty("Opacity").IsValid());
+        const KNyxScene* scene = Import();
+        EXPECT_TRUE(mIsRead && Find(scene, "paint")) << mError;
+        const auto* cache = KNyxCast<KNyxCache>(Find(scene, "cache"));
+        ASSERT_TRUE(cache);
+        EXPECT_STREQ(cache->CacheFileName.Get(), "media/file");
     }
 }
 
