@@ -118,6 +118,13 @@ KString GetNotices(const auto& io)
     return notices;
 }
 
+/// Why a reader or writer failed.
+[[noreturn]] void Fail(const KString& text, const auto& io)
+{
+    const KString reason = io.GetLastErrorString();
+    Fail(text + reason + (reason.View().ends_with('\n') ? "" : "\n") + GetNotices(io));
+}
+
 /// What the new file would replace must not be what the old one, or another, is made of.
 void CheckNames(const char* in, const char* out)
 {
@@ -160,7 +167,7 @@ void Read(KNyxScene* scene, const char* in)
     KNyxExternalDocRefListener libraries(*manager, KFullPath(in));
     libraries.Bind(*scene, &KNyxExternalDocRefListener::HandleEvent);
     if (!importer->Initialize(in) || !importer->Import(scene))
-        Fail(failure + importer->GetLastErrorString() + "\n" + GetNotices(*importer));
+        Fail(failure, *importer);
     // Each notice of a native file names a part of the scene that did not arrive. Files of other programs
     // often hold what no scene can.
     const KString notices = GetNotices(*importer);
@@ -199,7 +206,7 @@ KString WriteVersion5(KNyxScene* scene, const char* out, const Form& form)
     writer.SetFileExportVersion("NYX53_QZ55"); // bakes the pivots, which would else be lost
     const KNyxObjectOwner<KNyxStreamOptions> options = writer.GetWriteOptions();
     if (!writer.FileCreate(out) || !writer.Write(scene, options))
-        Fail(KString(out) + " can't be written: " + writer.GetLastErrorString() + "\n" + GetNotices(writer));
+        Fail(KString(out) + " can't be written: ", writer);
     return GetNotices(writer);
 }
 
@@ -208,8 +215,7 @@ KString Export(KNyxScene* scene, const char* out, int format)
     const KNyxObjectOwner<KNyxExporter> exporter = KNyxExporter::Create(scene->GetNyxSdkManager(), "");
     exporter->SetFileFormat(format);
     if (!exporter->Initialize(out) || !exporter->Export(scene))
-        Fail(KString(out) + " can't be written: " + exporter->GetLastErrorString() + "\n" +
-             GetNotices(*exporter));
+        Fail(KString(out) + " can't be written: ", *exporter);
     return GetNotices(*exporter);
 }
 
