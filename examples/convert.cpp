@@ -118,13 +118,6 @@ KString GetNotices(const auto& io)
     return notices;
 }
 
-/// Why a reader or writer failed.
-[[noreturn]] void Fail(const KString& text, const auto& io)
-{
-    const KString reason = io.GetLastErrorString();
-    Fail(text + reason + (reason.View().ends_with('\n') ? "" : "\n") + GetNotices(io));
-}
-
 /// What the new file would replace must not be what the old one, or another, is made of.
 void CheckNames(const char* in, const char* out)
 {
@@ -152,6 +145,16 @@ void SetOptions(KNyxScene* scene, const Form& form)
                            std::min(scene->GetGlobalTimeSettings().GetFrameRate(), 120.0));
 }
 
+bool HasLosses(const KString& notices)
+{
+    std::istringstream lines(notices.Buffer());
+    for (std::string line; std::getline(lines, line);) {
+        if (!line.ends_with("shown as it was saved"))
+            return true;
+    }
+    return false;
+}
+
 void Read(KNyxScene* scene, const char* in)
 {
     const Progress progress("Step 1 of 2, reading");
@@ -167,11 +170,11 @@ void Read(KNyxScene* scene, const char* in)
     KNyxExternalDocRefListener libraries(*manager, KFullPath(in));
     libraries.Bind(*scene, &KNyxExternalDocRefListener::HandleEvent);
     if (!importer->Initialize(in) || !importer->Import(scene))
-        Fail(failure, *importer);
-    // Each notice of a native file names a part of the scene that did not arrive. Files of other programs
-    // often hold what no scene can.
+        Fail(failure + importer->GetLastErrorString() + "\n" + GetNotices(*importer));
+    // Each notice of a native file names a part of the scene that did not arrive, but for things of libraries
+    // that are away: the file has their values. Files of other programs often hold what no scene can.
     const KString notices = GetNotices(*importer);
-    if (importer->IsNYX() && !notices.IsEmpty())
+    if (importer->IsNYX() && HasLosses(notices))
         Fail(failure + "parts would be lost\n" + notices);
     Warn(notices);
 }
@@ -206,7 +209,7 @@ KString WriteVersion5(KNyxScene* scene, const char* out, const Form& form)
     writer.SetFileExportVersion("NYX53_QZ55"); // bakes the pivots, which would else be lost
     const KNyxObjectOwner<KNyxStreamOptions> options = writer.GetWriteOptions();
     if (!writer.FileCreate(out) || !writer.Write(scene, options))
-        Fail(KString(out) + " can't be written: ", writer);
+        Fail(KString(out) + " can't be written: " + writer.GetLastErrorString() + "\n" + GetNotices(writer));
     return GetNotices(writer);
 }
 
@@ -215,7 +218,8 @@ KString Export(KNyxScene* scene, const char* out, int format)
     const KNyxObjectOwner<KNyxExporter> exporter = KNyxExporter::Create(scene->GetNyxSdkManager(), "");
     exporter->SetFileFormat(format);
     if (!exporter->Initialize(out) || !exporter->Export(scene))
-        Fail(KString(out) + " can't be written: ", *exporter);
+        Fail(KString(out) + " can't be written: " + exporter->GetLastErrorString() + "\n" +
+             GetNotices(*exporter));
     return GetNotices(*exporter);
 }
 

@@ -13,14 +13,14 @@ unshare --mount true 2>/dev/null || skip "nothing can be mounted here"
 (more_packages=debootstrap && . scripts/packages.sh) || skip "debootstrap can't be installed"
 
 root=$(mktemp -d)
-trap 'rm -rf --one-file-system "$root"' EXIT
+chmod 755 "$root" # as other users find it there
+trap 'rm -rf --one-file-system "$root" "$root.log"' EXIT
 # The mirror that this machine uses, whatever it is.
 mirror=$(apt-get indextargets --format '$(SITE)' 'Created-By: Packages' | grep -v security | head -n 1)
 debootstrap --variant=minbase "$suite" "$root" "$mirror" >"$root.log" || skip "$(tail -n 1 "$root.log")"
-rm "$root.log"
 cp -rL /etc/apt/apt.conf.d/. "$root/etc/apt/apt.conf.d/"
 cp -L /etc/resolv.conf /etc/hosts "$root/etc/"
-git clone -q --no-hardlinks . "$root/root/clone"
+git clone -q --no-hardlinks . "$root/srv/nyxsdk"
 
 # The compiler's cache stays for the next system. What is mounted goes with the command.
 cache=${XDG_CACHE_HOME:-$HOME/.cache}/nyxsdk-$suite
@@ -30,5 +30,5 @@ unshare --mount bash -euc '
     mount --rbind /dev "$1/dev"
     mount --bind "$2" "$1/root/.cache/ccache"
     cd "$1" && exec env -i PATH=/usr/sbin:/usr/bin:/sbin:/bin HOME=/root TERM=dumb "${@:4}" \
-        chroot . bash -c "cd /root/clone && $3"' \
+        chroot . bash -c "cd /srv/nyxsdk && $3"' \
     - "$root" "$cache" "$command" $(env | grep -i '_proxy=' || true) WARNINGS_AS_ERRORS="${WARNINGS_AS_ERRORS:-}"

@@ -5,10 +5,10 @@
 #include <cstdint>
 #include <vector>
 
-// What a scene's file names may be any file of the machine, such as a key, and must not leave it with what the
-// scene is turned into. So a file that lies elsewhere than the one that names it goes along only if it is a
-// medium by its name or its first bytes, or lies in a project of the host. What a program names itself always
-// does.
+// What a scene's file names may be any file of the machine, such as a key, and must not leave it with what
+// the scene is turned into. So a file that lies elsewhere than the one that names it goes along only if it is
+// a medium by its name or its first bytes, or lies in a project of the host. What a program names itself
+// always does.
 
 namespace nyxsdk_cm_infra
 {
@@ -16,9 +16,9 @@ namespace nyxsdk_cm_infra
 class KNyxDocument;
 class KNyxObject;
 
-/// Once after each read, for what is new in the document: the ids of its objects begin with the given one. The
-/// file may lie in any of the folders, where its media do. The manager remembers which files are strangers'
-/// choice, whatever becomes of the objects.
+/// Once after each read, for what is new in the document: the ids of its objects begin with the given one.
+/// The file may lie in any of the folders, where its media do. The manager remembers which files, of those
+/// that are there by then, are strangers' choice, whatever becomes of the objects.
 void NoteForeignFiles(const KNyxDocument& document, uint64_t firstNewId, const std::vector<KString>& folders);
 /// Whether the file, which the object names, may be copied or embedded with it.
 bool MayGoAlong(const KNyxObject& user, const KString& path);

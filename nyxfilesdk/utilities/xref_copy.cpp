@@ -63,32 +63,6 @@ KString WithSlashes(KString path)
 
 KString GetKey(const KString& path) { return WithSlashes(path).Lower(); }
 
-/// As text that is sorted from the end of the path.
-std::string GetBackwardsKey(const KString& path)
-{
-    const KString key = GetKey(path);
-    return std::string(key.View().rbegin(), key.View().rend());
-}
-
-/// The name of the file, with as many of the folders above as tell it from the others of that name. Unlike a
-/// number it stays the same when one of these comes or goes.
-KString GetNameOfItsOwn(const KString& path, const std::set<std::string>& backwards)
-{
-    const auto own = backwards.find(GetBackwardsKey(path));
-    if (own == backwards.end())
-        return ExtractFileName(path, true);
-    size_t same = 0; // at the end of the path, also in the one that is most like it
-    for (const auto other : {own == backwards.begin() ? own : std::prev(own), std::next(own)}) {
-        if (other != own && other != backwards.end())
-            same = std::max(same, size_t(std::ranges::mismatch(*own, *other).in1 - own->begin()));
-    }
-    KString name = WithSlashes(path);
-    name = name.Mid(name.View().rfind('/', name.GetLen() - same - 1) + 1);
-    while (name.FindAndReplace(".qmd/", "/")) // it is no place in that media folder
-        ;
-    return name;
-}
-
 bool IsSystemLibrary(KNyxDocument* document)
 {
     const KNyxLibrary* library = KNyxCast<KNyxLibrary>(document);
@@ -148,9 +122,8 @@ struct KNyxProcessorXRefCopy::KWalk
     std::map<KFileId, KString> copies; // by their sources
     std::set<KFileId> named;           // by any URL
     std::set<KString> keptNames;       // relative URLs that stay as they are
-    std::map<KString, KFileId> places; // of files that lie in the document's media folder already
+    std::map<KString, KFileId> places; // of files with relative names, or in the document's media folder
     std::vector<KString> mediaFolders; // the document's own
-    std::set<std::string> backwards;   // the paths of all files that are copied
     std::vector<KString> otherFolders; // where the document's relative names may lead to as well
     KUniqueMediaNames names;
     bool keepsAllFiles = false;
@@ -229,10 +202,10 @@ void KNyxProcessorXRefCopy::NoteFilesOf(const KNyxObject& object)
             const KString& path = mWalk->Resolve(p, url).path;
             if (!isCopied && GetIsRelativePath(url))
                 mWalk->keptNames.insert(GetKey(url));
-            if (isCopied && !path.IsEmpty())
-                mWalk->backwards.insert(GetBackwardsKey(path));
-            if (const KString place = mWalk->GetPlace(path); isCopied && !place.IsEmpty())
-                mWalk->places.try_emplace(GetKey(place), GetFileId(path));
+            for (const KString& name : {mWalk->GetPlace(path), GetIsRelativePath(url) ? url : KString()}) {
+                if (isCopied && !path.IsEmpty() && !name.IsEmpty())
+                    mWalk->places.try_emplace(GetKey(name), GetFileId(path));
+            }
         }
     }
 }
@@ -318,7 +291,7 @@ KString KNyxProcessorXRefCopy::Gather(KWalk& walk, const KNyxProperty& property,
     }
     const KString wanted = owner != walk.places.end() && owner->second == id ? place
                            : isInFolder                                      ? url
-                                        : GetNameOfItsOwn(source, walk.backwards);
+                                                                             : ExtractFileName(source, true);
     KString& copy = walk.copies[id];
     if (copy.IsEmpty()) {
         const KString name =

@@ -30,11 +30,11 @@ struct KNyxPropertyUpdate
     bool mWasInherited;
 };
 
-/// Copies the files that objects refer to into one folder, and lets their properties name the copies. Files
-/// of one name keep their folders, "oak/wood.png" and "elm/wood.png", and a name that is needed for another
-/// file gets one: "0000/wood.png". Pictures are files of videos, which new scenes and those of other formats
-/// get from ConnectVideos. The new names count from the place of the document: a program saves it in that
-/// folder first and once more afterwards, or they may lead to files of these names at the former place.
+/// Copies the files that objects refer to into one folder, and lets their properties name the copies. These
+/// keep relative names. The others get their own, or the first free one of "0000/wood.png" and so on.
+/// Pictures are files of videos, which new scenes and those of other formats get from ConnectVideos. The new
+/// names count from the place of the document: a program saves it in that folder first and once more
+/// afterwards, or they may lead to files of these names at the former place.
 class NYXSDK_API KNyxProcessorXRefCopy : public KNyxProcessor
 {
     NYX_OBJECT_CLASS(KNyxProcessorXRefCopy, KNyxProcessor)

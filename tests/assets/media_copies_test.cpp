@@ -99,11 +99,11 @@ TEST_F(MediaCopies, EqualNamesStayApartAndVariantsFollow)
     ASSERT_TRUE(copier->ProcessCollection(library));
 
     const std::pair<const char*, const char*> files[] = {
-        {"wood.png", "old"},   {"a/wood.png", "a"},    {"b/wood.png", "b"}, {"maps/1/m.png", "?"},
+        {"wood.png", "old"},   {"0000/wood.png", "a"}, {"0001/wood.png", "b"}, {"maps/1/m.png", "?"},
         {"maps/2/m.png", "2"}, {"maps/10/m.png", "X"}, {"up.png", ""}};
     for (auto [name, content] : files)
         EXPECT_EQ(Read(Path("out/") + name), content) << name;
-    EXPECT_STREQ(KNyxXRefManager::GetUrl(map, 1), "b\\wood.png");
+    EXPECT_STREQ(KNyxXRefManager::GetUrl(map, 1), "0001\\wood.png");
     EXPECT_STREQ(KNyxXRefManager::GetUrl(map, 4), "no.png");
     library->GetMember(1)->Destroy();
     copier->RevertPropertyChanges();
@@ -210,7 +210,7 @@ TEST_F(MediaCopies, FollowPicturesThatAreEditedBetweenTwoSaves)
         add("elm", Put("in/elm.qmd/wood.png", "elm"));
         ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("out/lib.nyx")));
         EXPECT_EQ(Read(Path("out/lib.qmd/wood.png")), "edited");
-        EXPECT_EQ(Read(Path("out/lib.qmd/elm/wood.png")), "elm");
+        EXPECT_EQ(Read(Path("out/lib.qmd/0000/wood.png")), "elm");
 
         fs::remove_all(mFolder / "in");
         ASSERT_TRUE(writer.WriteStandaloneLibrary(*library, Path("out/new/lib.nyx")));

@@ -310,6 +310,7 @@ struct Backup : knyxevents::KNyxListener
     void OnImport(const KNyxEventPostImport* event)
     {
         EXPECT_EQ(importer->GetTakeCount(), 0) << "it may be asked";
+        EXPECT_FALSE(importer->Initialize(new KFile)); // which goes all the same
         Do(*importer, [&](KNyxImporter& io) { return io.Import(event->mDocument); });
     }
 
@@ -342,10 +343,6 @@ TEST_F(ImportExport, RefusesAnotherFileWhileItIsAtWork)
     ASSERT_TRUE(mImporter->Initialize(path) && mImporter->Import(read));
     EXPECT_EQ(read->GetRootNode()->GetChildCount(), 3);
     EXPECT_EQ(read->GetDocumentInfo()->SrcDocumentUrl.Get().ConvertToFileName(), path);
-
-    auto* stream = new KFile; // goes with the refusal
-    listener.isDone = true;
-    EXPECT_FALSE(mImporter->Initialize(stream));
 }
 
 namespace

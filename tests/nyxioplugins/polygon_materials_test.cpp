@@ -572,7 +572,7 @@ TEST_F(PolygonMaterials, StayWhenTwoFilesAreMerged)
     for (int way = 0; way <= eWayCount; ++way) { // the last one by new lists
         for (int kind = 0; kind < 8; ++kind) {
             const bool hasLooks = kind & 1, isCloned = kind & 2, haveUnused = kind & 4;
-            if (haveUnused && way != eNewFirst && (hasLooks || way == eDestroyed))
+            if (haveUnused && hasLooks && way != eNewFirst)
                 continue; // nobody can tell that the new one isn't for the next that leaves
             SCOPED_TRACE(testing::Message() << way << ", " << kind);
             KNyxScene* scene = MakeChairs("rgy");
@@ -595,7 +595,7 @@ TEST_F(PolygonMaterials, StayWhenTwoFilesAreMerged)
                 Material* own = Find(chairs, *material.GetName());
                 return own ? own : const_cast<Material*>(&material);
             };
-            for (const char letter : std::string_view("kugycb")) {
+            for (const char letter : std::string_view("bcygku")) { // not as the nodes have them
                 if (Material* material = Find(added, letter);
                     material && way < eWayCount && findOwn(*material) != material)
                     Replace(added, *material, *findOwn(*material), EWay(way), hasLooks);

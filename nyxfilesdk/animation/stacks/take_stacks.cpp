@@ -363,6 +363,18 @@ void FillSpans(KNyxTakeInfo& info, const KKeySpan& keys)
     info.mReferenceTimeSpan = OrKeys(info.mReferenceTimeSpan, keys);
 }
 
+/// The code of the order in which a node reads the angles of its local rotation; XYZ for other objects.
+int GetOrderOfAngles(const KNyxObject& object)
+{
+    const auto* node = KNyxCast<KNyxNode>(&object);
+    if (!node)
+        return 0;
+    using KNyxNode_internal::KNyxNodeData;
+    const KQZTransform& transform = KNyxNodeData::GetTransform(*node).mTransform;
+    const bool isUsed = transform.IsRotationActive() && !transform.GetRotationSpaceForLimitOnly();
+    return isUsed ? transform.GetRotationSpace().GetRotationOrder().GetOrder() : 0;
+}
+
 } // namespace
 
 bool HasKeys(const KNyxAnimStack& stack)
@@ -374,17 +386,6 @@ bool HasKeys(const KNyxAnimStack& stack)
         }
     }
     return false;
-}
-
-int GetOrderOfAngles(const KNyxObject& object)
-{
-    const auto* node = KNyxCast<KNyxNode>(&object);
-    if (!node)
-        return 0;
-    using KNyxNode_internal::KNyxNodeData;
-    const KQZTransform& transform = KNyxNodeData::GetTransform(*node).mTransform;
-    const bool isUsed = transform.IsRotationActive() && !transform.GetRotationSpaceForLimitOnly();
-    return isUsed ? transform.GetRotationSpace().GetRotationOrder().GetOrder() : 0;
 }
 
 KAngleRules GetAngleRules(const KNyxObject& object)

@@ -38,9 +38,7 @@ class KNyxTakeNodeContainer;
 void TakeOverMotion(const KNyxAnimStack& stack);
 /// Whether any curve in any layer has keys.
 bool HasKeys(const KNyxAnimStack& stack);
-/// The code of the order in which a node reads the angles of its local rotation; XYZ for other objects.
-int GetOrderOfAngles(const KNyxObject& object);
-/// The same with the limits of a node.
+/// How the local rotation of a node is read, with its limits; XYZ without any for other objects.
 KAngleRules GetAngleRules(const KNyxObject& object);
 /// Lets the channel of a node's local rotation go by the node's order, and from key to key as the node wants.
 /// Channels of other properties stay as they are.

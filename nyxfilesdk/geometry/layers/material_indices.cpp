@@ -19,7 +19,7 @@ struct KMaterialIndices::KChange
     bool HasFewer() const { return materials.size() < former.size(); }
 
     KNyxNode* node;
-    KIds former;
+    KIds former, left;
     KMaterials materials;
     std::vector<int> places; // where each former place is now
 };
@@ -47,10 +47,10 @@ bool BeginsWith(const std::vector<T>& all, const std::vector<T>& first)
 }
 
 /// Tells for each former place where it is now. Materials that are still there lead to their places, and
-/// others to the new ones in their order. Where these are too few, only places with polygons get one, and the
-/// rest lie behind all materials: so the next ones that join get them.
-std::vector<int> FindPlaces(const std::vector<uint64_t>& former, const std::vector<uint64_t>& present,
-                            const std::vector<bool>& used)
+/// those that have left, in this order, to the new ones. Where these are too few, only places with polygons
+/// get one, and the rest lie behind all materials: so the next ones that join get them.
+std::vector<int> FindPlaces(const std::vector<uint64_t>& former, const std::vector<uint64_t>& leaving,
+                            const std::vector<uint64_t>& present, const std::vector<bool>& used)
 {
     std::unordered_map<uint64_t, int> newPlaces;
     for (size_t i = 0; i < present.size(); ++i)
@@ -68,6 +68,12 @@ std::vector<int> FindPlaces(const std::vector<uint64_t>& former, const std::vect
             formerCount += i < former.size();
         }
     }
+    std::unordered_map<uint64_t, size_t> turns;
+    for (uint64_t id : leaving)
+        turns.emplace(id, turns.size());
+    std::ranges::stable_sort(left, {}, [&](size_t place) {
+        return place < former.size() ? turns.at(former[place]) : turns.size();
+    });
     const bool areEnough = formerCount <= newPlaces.size();
     std::ranges::stable_partition(left, [&](size_t place) {
         return (areEnough && place < former.size()) || (place < used.size() && used[place]);
@@ -113,6 +119,14 @@ KMaterials FindOrder(KMaterials materials, const std::vector<int>& places, const
 
 } // namespace
 
+void KMaterialIndices::KOrder::NoteLeft(const KIds& present)
+{
+    std::unordered_set<uint64_t> others(present.begin(), present.end());
+    others.insert(left.begin(), left.end());
+    std::ranges::copy_if(materials, std::back_inserter(left),
+                         [&](uint64_t id) { return !others.contains(id); });
+}
+
 void KMaterialIndices::NoteOrder(const KNyxNode& node, bool isLeaving)
 {
     const auto [entry, isNew] = mFormer.try_emplace(node.GetUniqueID());
@@ -120,8 +134,11 @@ void KMaterialIndices::NoteOrder(const KNyxNode& node, bool isLeaving)
     if (auto grown = isNew ? mGrown.extract(entry->first) : KOrders::node_type()) {
         entry->second = std::move(grown.mapped());
     } else if (isNew) {
-        entry->second = {const_cast<KNyxNode*>(&node), GetMaterialIds(node)};
+        entry->second = {const_cast<KNyxNode*>(&node), GetMaterialIds(node), {}};
     }
+    if (!isLeaving && entry->second.isLosing)
+        entry->second.NoteLeft(GetMaterialIds(node));
+    entry->second.isLosing = isLeaving;
     const auto count = size_t(node.GetMaterialCount());
     if (!isLeaving || count <= former.size())
         return;
@@ -130,12 +147,6 @@ void KMaterialIndices::NoteOrder(const KNyxNode& node, bool isLeaving)
         present.resize(std::clamp(FindUsed(count).size(), former.size(), count));
         former = std::move(present);
     }
-}
-
-bool KMaterialIndices::HasExchanged(const KNyxNode& node) const
-{
-    const auto former = mFormer.find(node.GetUniqueID());
-    return former != mFormer.end() && former->second.materials.size() == size_t(node.GetMaterialCount());
 }
 
 std::vector<bool> KMaterialIndices::FindUsed(size_t materialCount) const
@@ -154,10 +165,23 @@ std::vector<bool> KMaterialIndices::FindUsed(size_t materialCount) const
 
 void KMaterialIndices::Follow()
 {
-    const auto& array = mElement.GetIndexArray();
-    if (mFormer.empty() || array.IsWriteLocked() || array.GetReadLockCount() > 0)
+    if (!mFormer.empty() && !IsLocked())
+        FollowOrders(std::exchange(mFormer, {}));
+}
+
+void KMaterialIndices::FollowExchange(const KNyxNode& node)
+{
+    const auto former = mFormer.find(node.GetUniqueID());
+    if (former == mFormer.end() || former->second.materials.size() != size_t(node.GetMaterialCount()) ||
+        IsLocked())
         return;
-    KOrders orders = std::exchange(mFormer, {});
+    KOrders orders;
+    orders.insert(mFormer.extract(former));
+    FollowOrders(std::move(orders));
+}
+
+void KMaterialIndices::FollowOrders(KOrders orders)
+{
     const KNyxLayerContainer* geometry = mElement.GetOwner();
     if (!geometry || !mElement.UsesIndexArray() || !CountsAmongNodeMaterials(mElement))
         return;
@@ -170,21 +194,22 @@ void KMaterialIndices::Follow()
         const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(*node);
         KIds present = GetIds(materials);
         if (BeginsWith(present, order.materials)) {
-            mGrown[id] = std::move(order);
+            mGrown[id] = {node, std::move(order.materials), {}};
             continue;
         }
+        order.NoteLeft(present);
         mostMaterials = std::max(mostMaterials, order.materials.size());
         if (present.size() > order.materials.size()) {
             present.resize(order.materials.size());
-            mGrown[id] = {node, std::move(present)};
+            mGrown[id] = {node, std::move(present), {}};
         }
-        changes.push_back({node, std::move(order.materials), materials, {}});
+        changes.push_back({node, std::move(order.materials), std::move(order.left), materials, {}});
     }
     if (changes.empty())
         return;
     const std::vector<bool> used = FindUsed(mostMaterials);
     for (KChange& change : changes)
-        change.places = FindPlaces(change.former, GetIds(change.materials), used);
+        change.places = FindPlaces(change.former, change.left, GetIds(change.materials), used);
     if (geometry->GetDstObject<KNyxNode>(1))
         return FollowTogether(*geometry, changes, used);
     for (int& index : GetIndices())
@@ -208,6 +233,7 @@ void KMaterialIndices::FollowTogether(const KNyxLayerContainer& geometry, std::v
     for (int& index : newPlaces.empty() ? std::span<int>() : GetIndices())
         index = GetNewPlace(newPlaces, index);
 
+    KOrders others = std::exchange(mFormer, {}); // they have not exchanged all yet
     std::unordered_set<const KNyxNode*> ordered;
     for (const KChange& change : changes) {
         OrderMaterials(*change.node, FindOrder(change.materials, change.places, newPlaces));
@@ -223,10 +249,10 @@ void KMaterialIndices::FollowTogether(const KNyxLayerContainer& geometry, std::v
         OrderMaterials(*node, FindOrder(materials, places, newPlaces));
     }
     // The indices count among the new orders, in which new materials are still the last ones.
-    for (auto& [id, former] : std::exchange(mFormer, {})) {
+    for (auto& [id, former] : std::exchange(mFormer, std::move(others))) {
         KIds present = GetMaterialIds(*former.node);
         present.resize(std::min(present.size(), former.materials.size()));
-        mGrown[id] = {former.node, std::move(present)};
+        mGrown[id] = {former.node, std::move(present), {}};
     }
 }
 
@@ -273,7 +299,7 @@ bool KMaterialIndices::ReadOrder(const KNyxStream& stream)
                      return materials.data();
                  });
         if (const auto node = nodes.find(id); node != nodes.end())
-            mFormer[id] = {node->second, std::move(materials)};
+            mFormer[id] = {node->second, std::move(materials), {}};
     }
     return isRead;
 }

@@ -28,15 +28,15 @@ public:
     void NoteOrder(const KNyxNode& node, bool isLeaving);
     /// Lets the indices count among the present materials of all nodes.
     void Follow();
-    /// The same, and no material is new any more.
+    /// Lets them count among those of the node, if it has as many as before its last changes.
+    void FollowExchange(const KNyxNode& node);
+    /// The first, and no material is new any more.
     void Settle();
     /// The indices count among what is there.
     void ForgetOrder();
 
     /// Whether the node's materials have changed since the last look.
     bool HasChanged(const KNyxNode& node) const { return mFormer.contains(node.GetUniqueID()); }
-    /// Whether it has as many of them as before.
-    bool HasExchanged(const KNyxNode& node) const;
 
     // While the content of the geometry is stored away, materials may join and leave.
     bool WriteOrder(KNyxStream& stream);
@@ -46,13 +46,24 @@ private:
     using KIds = std::vector<uint64_t>;
     struct KOrder
     {
+        /// Materials that leave before the next one joins leave together, in the order of their places.
+        void NoteLeft(const KIds& present);
+
         KNyxWeakPointer<KNyxNode> node;
-        KIds materials; // among which the indices count at the node
+        KIds materials;        // among which the indices count at the node
+        KIds left;             // of these, one after the other
+        bool isLosing = false; // the last change was one that left
     };
     using KOrders = std::map<uint64_t, KOrder>; // by the ids of the nodes
     struct KChange;
 
     std::span<int> GetIndices() const { return {static_cast<int*>(GetArray()), size_t(GetArrayCount())}; }
+    bool IsLocked() const
+    {
+        const auto& array = mElement.GetIndexArray();
+        return array.IsWriteLocked() || array.GetReadLockCount() > 0;
+    }
+    void FollowOrders(KOrders orders);
     /// Which places polygons have, up to the last one.
     std::vector<bool> FindUsed(size_t materialCount) const;
     void FollowTogether(const KNyxLayerContainer& geometry, std::vector<KChange>& changes,

@@ -156,10 +156,7 @@ KMaterialChange::~KMaterialChange()
 {
     if (!mNode)
         return;
-    ForEachSharedIndices(*mNode, [&](KMaterialIndices& indices) {
-        if (indices.HasExchanged(*mNode))
-            indices.Follow();
-    });
+    ForEachSharedIndices(*mNode, [&](KMaterialIndices& indices) { indices.FollowExchange(*mNode); });
 }
 
 // While a file is written

@@ -2,7 +2,7 @@
 
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/inner_documents.h"
-#include "nyxfilesdk/documents/kept_files.h"
+#include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/fields/field_header.h"
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
@@ -196,20 +196,19 @@ void KNativeWriter::KeepMedia(KRecordWriter& out)
 {
     if (&out.GetFile() != mFile.get())
         return;
-    if (!mExporter) // which does it before the document gets its new place
-        if (const KString text =
-                BringBackMedia(out.GetDocument(), mFile->GetFullFilePath(mFile->GetFilename()));
-            !text.IsEmpty())
-            mFile->GetError().SetLastError(KNyx::eFileNotCreated, text);
+    const KString fileName = KFullPath(mFile->GetFullFilePath(mFile->GetFilename()));
+    // An exporter does it before the document gets its new place.
+    if (const KString text = mExporter ? KString() : BringBackMedia(out.GetDocument(), fileName);
+        !text.IsEmpty())
+        mFile->GetError().SetLastError(KNyx::eFileNotCreated, text);
     if (out.mOptions.embedsMedia)
         return;
     KString name;
-    out.GetDocument().ForEachHeld<KNyxDocument>([&](KNyxObject& object) {
-        ChangeFileNames(object, [&](const KString& other) {
-            if (name.IsEmpty() && IsPrivateCopy(other))
-                name = other;
-            return false;
-        });
+    out.GetDocument().ForEachHeld<KNyxDocument>([&](const KNyxObject& object) {
+        for (const KNyxProperty& property : KNyxXRefManager::GetUrlProperties(object)) {
+            if (const KString path = property.Get<KString>(); IsPrivateCopy(path))
+                name = path;
+        }
     });
     if (name.IsEmpty())
         return;

@@ -51,8 +51,8 @@ public:
     KStringProperty UVSet; // the name of the texture coordinates
 
     // ---- Files. Without a name the first two change nothing and return false. A relative one counts from
-    // the folder of the document's file, in a document that has none yet from the working folder.
-    //
+    // the folder of the document's file, in a document that has none yet from the working folder. A new file
+    // looks for it beside itself: write pictures first, or give full names.
     // An instance without a picture of its own answers with that of its original, and with the full path
     // where a relative name counts from another document. For that it may look at the disk: a viewer asks
     // once, and not for each frame.

@@ -140,9 +140,8 @@ TEST_P(Media, AreExtractedPastLinksAndReachTheirTextures)
         EXPECT_EQ(GetPicture(scene, "wood"), "x.png") << link;
         EXPECT_EQ(GetPicture(scene, "key"), "authorized_keys") << link;
         EXPECT_EQ(Read(victim), "user/x.png") << link;
-        for (const fs::directory_entry& file : fs::directory_iterator(mFolder / "user"))
-            EXPECT_TRUE(file.is_directory() || file.path().extension() == ".png")
-                << "a stranger could log in";
+        const fs::directory_iterator files(mFolder / "user");
+        EXPECT_EQ(std::distance(begin(files), end(files)), 1) << "a stranger could log in";
     }
 
     // Studios keep their media behind links. There each file stays one, and leaves the scene when that is
@@ -623,10 +622,28 @@ TEST_P(Media, StayInTheFileWhenTheirOriginalsAreRemoved)
         fs::copy(file, mPath = folder + "/scene.nyx");
         EXPECT_EQ(ListPictures(*Import()), pictures);
     }
-    // A file that somebody has damaged since can't give them back.
+    // A file that somebody has damaged since, or given another password, can't give them back, and stays.
     fs::remove_all(mFolder / "scene.qmd"), fs::remove_all(mFolder / "other.qmd"), fs::remove(scene);
-    std::ofstream(mPath = other) << "damaged";
+    KNyxIOSettings& settings = KNyxIOSettings::IOSettingsRef();
+    settings.SetStringProp("Export|AdvOptGrp|Nyx|Password", "first");
+    settings.SetBoolProp("Export|AdvOptGrp|Nyx|Password_Enable", true);
+    mPath = other;
+    Export(mScene);
+    if (!IsText()) {
+        fs::remove_all(mFolder / "other.qmd");
+        const std::string bytes = Read(other.c_str());
+        settings.SetStringProp("Export|AdvOptGrp|Nyx|Password", "second");
+        EXPECT_FALSE(CanSave(mScene));
+        EXPECT_EQ(Read(other.c_str()), bytes);
+        settings.SetStringProp("Export|AdvOptGrp|Nyx|Password", "first");
+        EXPECT_TRUE(CanSave(mScene));
+    }
+    settings.SetBoolProp("Export|AdvOptGrp|Nyx|Password_Enable", false);
+    settings.SetStringProp("Export|AdvOptGrp|Nyx|Password", "");
+    fs::remove_all(mFolder / "other.qmd");
+    std::ofstream(other) << "damaged";
     EXPECT_FALSE(CanSave(mScene));
+    EXPECT_EQ(Read(other.c_str()), "damaged");
 }
 
 TEST_P(Media, OfInstancesStayInTheFileWhenTheLibraryHasLostThem)

@@ -53,23 +53,25 @@ protected:
         return wood ? wood->GetDiffuseColor().GetSrcObject<KNyxTexture>() : nullptr;
     }
 
-    /// The picture lies beside the library.
+    /// The picture lies in the folder of the library, or has its full name without one.
     void SetLook(KNyxNode& node, int look, const std::string& folder)
     {
         node.LclTranslation.Set({double(look), 0, 0});
         node.GetNodeAttribute()->Color.Set({double(look), 0, 0});
-        if (KNyxLight* light = node.GetLight())
+        const std::string picture = std::to_string(look) + ".png";
+        fs::create_directories(mFolder / folder);
+        std::ofstream(mFolder / (folder + picture)) << look;
+        const KString name = (folder.empty() ? mFolder / picture : picture).c_str();
+        if (KNyxLight* light = node.GetLight()) {
             light->Intensity.Set(double(look));
+            light->FileName.Set(name);
+        }
         if (KNyxCamera* camera = node.GetCamera())
             camera->FieldOfView.Set(look / 4.0);
         if (auto* wood = KNyxCast<KNyxSurfacePhong>(node.GetMaterial(0)))
             wood->GetShininess().Set(double(look));
-        if (KNyxTexture* grain = GetGrain(node)) {
-            const std::string picture = std::to_string(look) + ".png";
-            fs::create_directories(mFolder / folder);
-            std::ofstream(mFolder / (folder + picture)) << look;
-            grain->SetFileName(picture.c_str());
-        }
+        if (KNyxTexture* grain = GetGrain(node))
+            grain->SetFileName(name);
     }
     void SetLooks(KNyxDocument* library, int look, const std::string& folder = "")
     {
@@ -77,6 +79,16 @@ protected:
             SetLook(*node, look + i, folder);
     }
 
+    /// The number in a picture; -1 where none is found.
+    template <class... Name>
+    double ReadPicture(const Name&... name) const
+    {
+        double picture = -1;
+        KString path;
+        if (mManager->GetXRefManager().GetResolvedUrl(name..., path))
+            std::ifstream(path) >> picture;
+        return picture;
+    }
     KLooks GetLooks() const
     {
         KLooks looks;
@@ -86,18 +98,13 @@ protected:
             std::set<double>& look = looks[node->GetName()];
             look = {node->LclTranslation.Get()[0], node->GetNodeAttribute()->Color.Get()[0]};
             if (const KNyxLight* light = node->GetLight())
-                look.insert(light->Intensity.Get());
+                look.insert({light->Intensity.Get(), ReadPicture(light->FileName, 0)});
             if (const KNyxCamera* camera = node->GetCamera())
                 look.insert(camera->FieldOfView.Get() * 4);
             if (const auto* wood = KNyxCast<KNyxSurfacePhong>(node->GetMaterial(0)))
                 look.insert(wood->GetShininess().Get());
-            if (const KNyxTexture* grain = GetGrain(*node)) {
-                double picture = -1;
-                KString path;
-                if (mManager->GetXRefManager().GetResolvedUrl(grain->GetFileName(), mScene, path))
-                    std::ifstream(path) >> picture;
-                look.insert(picture);
-            }
+            if (const KNyxTexture* grain = GetGrain(*node))
+                look.insert(ReadPicture(grain->GetFileName(), mScene));
         }
         return looks;
     }

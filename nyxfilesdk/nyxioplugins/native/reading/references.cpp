@@ -251,7 +251,7 @@ void KReadReferences::Replace(KRecordReader& in, KReference& reference, KNyxObje
     if (!missing.place.files.empty() && !reference.isNamesake && !object.Is(KNyxVideo::ClassId)) {
         in.GetError().SetLastErrorID(KNyxReaderErrors::eUnidentifiedError);
         in.AddNotice(KString("The object \"") + reference.objectName + "\" of the document \"" +
-                     reference.path + "\" is missing");
+                     reference.path + "\" is missing" + (hasValues ? ", and shown as it was saved" : ""));
     }
     LetStandFor(object, std::move(missing));
     SetIdentity(object, reference.identity);

@@ -42,9 +42,9 @@ std::vector<const KNyxNode*> ListCameras(const KNyxScene& scene)
     return {cameras.begin(), cameras.end()};
 }
 
-/// Cameras are numbered from 1 on: in the file by the switcher's list of names, in the scene by their nodes. A
-/// name means the first camera that shows it, by its attribute or, where that has none, by its node. Only if
-/// no camera does, any attribute or node of that name will do. The next time a name means the next camera.
+/// Cameras are numbered from 1 on: in the file by the switcher's list of names, in the scene by their nodes.
+/// A name means the first camera that shows it, by its attribute or, where that has none, by its node. Only
+/// if no camera does, any attribute or node of that name will do. The next time a name means the next camera.
 class KCameraNumbers
 {
 public:
@@ -195,6 +195,15 @@ void ConnectCameraBackgroundTextures(KNyxScene& scene)
     }
 }
 
+/// The object that the property has its value from: itself, or what stands for a missing original. Null where
+/// that lies in another document.
+KNyxObject* FindHolderInFile(const KNyxProperty& property)
+{
+    KNyxObject* holder = KNyxXRefManager::GetHolder(property);
+    const bool isInFile = holder && (holder == property.GetNyxObject() || FindMissingOriginal(*holder));
+    return isInFile ? holder : nullptr;
+}
+
 } // namespace
 
 std::vector<KString> ListCameraNames(const KNyxScene& scene)
@@ -242,17 +251,18 @@ void GiveGobosToLights(KNyxDocument& outermost)
         for (int i = 0; auto* video = document->GetSrcObject<KNyxVideo>(i); ++i) {
             const KString path = video->GetFileName();
             // An instance may have the video of its original, and a gobo of its own.
-            if (path.IsEmpty() || KNyxXRefManager::GetHolder(video->Path) != video)
+            if (path.IsEmpty() || !FindHolderInFile(video->Path))
                 continue;
             for (KNyxLight* light : FindLights(*video)) {
                 const KString gobo = ExtractFileName(light->FileName.Get(), true);
-                if (gobo.IsEmpty() || KNyxXRefManager::GetHolder(light->FileName) != light)
+                auto* holder = KNyxCast<KNyxLight>(FindHolderInFile(light->FileName));
+                if (gobo.IsEmpty() || !holder)
                     continue;
                 // Some programs leave a light the video of its former gobo, and some name the video in place
                 // of the file.
                 if (gobo == video->GetName() || gobo == ExtractFileName(path, true) ||
                     gobo == ExtractFileName(video->GetOriginalFilename(), true))
-                    light->FileName.Set(path);
+                    holder->FileName.Set(path);
             }
         }
     }

@@ -191,9 +191,11 @@ KString GetWay(KRecordWriter& out, const KNyxObject& user, const KString& name, 
 {
     const KNyxXRefManager& xrefs = user.GetNyxSdkManager()->GetXRefManager();
     KString path = xrefs.GetFullUrl(name, user.GetDocument());
-    if (const KString place = xrefs.GetFullUrl(relativeName, user.GetDocument());
-        !FileExist(path) && (path.IsEmpty() || ExtractFileName(place, true) == ExtractFileName(path, true)))
-        path = place;
+    if (!FileExist(path)) {
+        const KString place = xrefs.GetFullUrl(relativeName, user.GetDocument());
+        if (path.IsEmpty() || ExtractFileName(place, true) == ExtractFileName(path, true))
+            path = place;
+    }
     return path.IsEmpty() || GetIsRelativePath(path) ? path
                                                      : KString(out.GetFile().GetRelativeFilePath(path));
 }

@@ -114,7 +114,9 @@ void ReadMappingType(KRecordReader& in, const char* name, T& texture)
 
 void WriteRelativeName(KRecordWriter& out, const char* name, KNyxTexture& texture)
 {
-    out.Put(name, GetWay(out, texture, texture.GetFileName(), texture.GetRelativeFileName()));
+    const KString relativeName = texture.GetRelativeFileName();
+    const bool isOfVideo = texture.GetSrcObject<KNyxVideo>() && GetIsRelativePath(relativeName);
+    out.Put(name, isOfVideo ? relativeName : GetWay(out, texture, texture.GetFileName(), relativeName));
 }
 
 /// An instance whose record tells no name has those of its original. LeaveFormerPicture gives a missing one
