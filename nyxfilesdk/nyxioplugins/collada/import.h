@@ -276,6 +276,7 @@ private:
     std::deque<KTree> mTrees;
     std::unordered_map<Text, KNyxNode*> mFormerNodes; // of the scene, by name; made when it is first needed
     std::unordered_map<const KNyxSurfaceMaterial*, KTexcoords*> mTexcoords; // of their effects
+    std::map<int, KString> mUVNames; // by layer, for all textures: meshes may show several on one set
 
     std::unordered_map<Text, KAnimatedNode> mAnimatedNodes;        // all in the scene, by id
     std::unordered_map<Text, std::vector<KMorphed>> mMorphTargets; // by the id of the weights

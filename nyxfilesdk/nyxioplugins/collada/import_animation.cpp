@@ -111,18 +111,23 @@ constexpr KTime kTick = 1;
 /// A time that lies on a frame of a usual rate, as near as six digits can tell, is that frame.
 KTime ToTime(double seconds)
 {
-    constexpr KTime::ETimeMode kRates[] = {KTime::eFrames120, KTime::eFrames100, KTime::eFrames48,
-                                           KTime::eNtscFullFrame, KTime::eFrames23976};
-    // Six digits behind the point. The NTSC rates of KTime are off by a little more than a ten-millionth.
-    const double sixBehindThePoint = 2e-6 + 1.5e-7 * std::abs(seconds);
-    const double sixthDigit = std::pow(10, std::floor(std::log10(std::abs(seconds))) - 5);
-    for (const double rounding : {sixBehindThePoint, sixthDigit / 2}) {
-        for (const KTime::ETimeMode rate : kRates) {
+    constexpr std::pair<KTime::ETimeMode, double> kRates[] = {{KTime::eFrames120, 120},
+                                                              {KTime::eFrames100, 100},
+                                                              {KTime::eFrames48, 48},
+                                                              {KTime::eNtscFullFrame, 30 / 1.001},
+                                                              {KTime::eFrames23976, 24 / 1.001}};
+    // From 1000 s on, all times with six digits are frames of 100.
+    const double sixthDigit = std::min(std::pow(10, std::floor(std::log10(std::abs(seconds))) - 5), 1e-3);
+    for (const double rounding : {2e-6, sixthDigit / 2}) {
+        for (const auto& [mode, rate] : kRates) {
+            const double frame = std::round(seconds * rate);
+            if (std::abs(frame) >= 0x1p31)
+                continue;
             KTime time;
-            if (const double frame = std::round(seconds * KTime::GetFrameRate(rate));
-                std::abs(frame) < 0x1p31)
-                time.SetTime(0, 0, 0, int(frame), 0, rate);
-            if (std::abs(time.GetSecondDouble() - seconds) <= rounding)
+            time.SetTime(0, 0, 0, int(frame), 0, mode);
+            // The NTSC frames of KTime are longer than those of other programs, by a ten-millionth.
+            if (std::abs(frame / rate - seconds) <= rounding ||
+                std::abs(time.GetSecondDouble() - seconds) <= rounding)
                 return time;
         }
     }

@@ -425,9 +425,9 @@ void KColladaImport::BindUVSets(const std::vector<Text>& symbols, KBindings& bou
         for (auto& [name, texture, hasUVSet] : *texcoords->second) {
             const auto found =
                 std::ranges::find(sets, FindUVLayer(name, bound[symbol].element), &KSet::first);
-            KNyxLayerElementUV* set = (found == sets.end() ? sets.front() : *found).second;
+            const auto [layer, set] = found == sets.end() ? sets.front() : *found;
             if (!std::exchange(hasUVSet, true))
-                texture->UVSet.Set(set->GetName());
+                texture->UVSet.Set(mUVNames.try_emplace(layer, set->GetName()).first->second);
             shown.emplace_back(texture, set);
         }
     }

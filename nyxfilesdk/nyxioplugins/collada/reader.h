@@ -7,8 +7,8 @@ namespace nyxsdk_cm_infra
 
 /// Reads COLLADA 1.4 files into scenes. The message tells what it leaves out, and why it fails; so does the
 /// manager's user notification, if there is one.
-/// - A texture shows the set of coordinates that has its name, or else the first. The first mesh gives it the
-///   name; on others the set that the instance binds gets this name.
+/// - A texture shows the set of coordinates that has its name, or else the first. It gets the name that the
+///   first mesh has for a set at that place; on others the set that the instance binds gets this name.
 /// - A time that lies on a frame of a usual rate, as near as six digits can tell, is that frame.
 /// - Pivots are known by their sids.
 class NYXSDK_API KNyxReaderCollada : public KNyxReader

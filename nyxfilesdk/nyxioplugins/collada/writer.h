@@ -10,8 +10,8 @@ namespace nyxsdk_cm_infra
 class KTextWriter;
 
 /// Writes scenes as COLLADA 1.4 files, with the animation of the current take. The scene stays as it is, and
-/// so does an old file until the new one is whole. The message tells what the
-/// file lacks; so does the manager's user notification, if there is one.
+/// so does an old file until the new one is whole. The message tells what the file lacks; so does the
+/// manager's user notification, if there is one.
 class NYXSDK_API KNyxWriterCollada : public KNyxWriter
 {
 public:

@@ -32,7 +32,7 @@
 //
 // VTS has no root and no nodes without objects. A scene that was read from it has dummies ("$$$DUMMY.arm")
 // and targets ("eye.Target") instead, and would gain more with each save. So the plan finds them by these
-// names.
+// names. COLLADA makes "___DUMMY_arm" of the former.
 
 namespace nyxsdk_cm_infra
 {
@@ -44,7 +44,7 @@ namespace
 
 using Attribute = KNyxNodeAttribute;
 
-constexpr std::string_view kDummyPrefix = "$$$DUMMY.";
+constexpr std::string_view kDummyPrefix = "$$$DUMMY.", kCleanDummyPrefix = "___DUMMY_";
 constexpr double kInchesPerCentimetre = 1 / kCentimetresPerInch;
 constexpr int64_t kMostNodes = 65535, kMostBytes = UINT32_MAX;
 constexpr uint32_t kLengthOfStillScene = 100;
@@ -101,7 +101,8 @@ bool IsReferenceNode(const KExport& state, KNyxNode& node)
 /// False for a node whose name has no such prefix.
 bool RemoveDummyPrefix(std::string_view& name)
 {
-    const bool hasPrefix = name.starts_with(kDummyPrefix);
+    static_assert(kDummyPrefix.size() == kCleanDummyPrefix.size());
+    const bool hasPrefix = name.starts_with(kDummyPrefix) || name.starts_with(kCleanDummyPrefix);
     name.remove_prefix(hasPrefix ? kDummyPrefix.size() : 0);
     return hasPrefix;
 }

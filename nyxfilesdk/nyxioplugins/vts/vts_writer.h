@@ -21,8 +21,8 @@ struct KExport;
 
 /// Writes scenes as VTS files, with the current take sampled at 30 frames a second and copies of the pictures
 /// beside the file. The target of a light or camera is the node that the scene calls its target. The scene
-/// stays as it is, and so does an old file until the new one is whole. The options
-/// stand in the IO settings; the message tells what had to change. One thread at a time reads or writes VTS.
+/// stays as it is, and so does an old file until the new one is whole. The options stand in the IO settings;
+/// the message tells what had to change. One thread at a time reads or writes VTS.
 class NYXSDK_API KNyxWriterVTS : public KNyxWriter
 {
 public:

@@ -435,13 +435,15 @@ TEST_F(ColladaReader, TexturesShowTheSetsThatInstancesBind)
         "</library_effects><library_materials><material id='m'><instance_effect url='#e'/></material>"
         "<material id='n'><instance_effect url='#f'/></material></library_materials>"
         "<library_geometries>";
-    for (const string geometry : {"one", "two"}) {
-        libraries += "<geometry id='" + geometry + "'><mesh>" + points +
-                     "<vertices><input semantic='POSITION' source='#p'/></vertices>";
+    for (const string geometry : {"one", "two", "three"}) {
+        libraries +=
+            "<geometry id='" + geometry + "'><mesh>" +
+            std::regex_replace(points, std::regex("<source id='([uv])'"), "$& name='" + geometry + "-$1'") +
+            "<vertices><input semantic='POSITION' source='#p'/></vertices>";
         for (const string symbol : {"a", "b"})
             libraries += "<triangles material='" + symbol +
                          "'><input semantic='VERTEX'/><input semantic='TEXCOORD' source='#u'/>" +
-                         (geometry == "two" ? "<input semantic='TEXCOORD' source='#v' set='1'/>" : "") +
+                         (geometry == "one" ? "" : "<input semantic='TEXCOORD' source='#v' set='1'/>") +
                          "<p>0 1 2</p></triangles>";
         libraries += "</mesh></geometry>";
     }
@@ -457,8 +459,11 @@ TEST_F(ColladaReader, TexturesShowTheSetsThatInstancesBind)
         {{"one", "m00"}, {"two", "m11", "n00"}},
         {{"one", "m00"}, {"two", "n11", "m00"}},
         {{"one", "m00"}, {"one", "n00"}, {"two", "m10", "n10"}},
+        {{"two", "m10"}, {"three", "n10"}, {"two", "m10", "n10"}},
     };
-    for (const bool areNamed : {false, true}) {
+    // Sets may have names, alike in all meshes or with that of their own.
+    for (const auto& [given, kept] :
+         {std::pair(" name='\\w+-[uv]'", ""), {"\\w+-([uv]')", "$1"}, {"^", ""}}) {
         for (const auto& meshes : cases) {
             string nodes;
             for (size_t i = 0; i < meshes.size(); ++i) {
@@ -473,10 +478,7 @@ TEST_F(ColladaReader, TexturesShowTheSetsThatInstancesBind)
                         meshes[i][j][2] + "'/></instance_material>";
                 nodes += "</technique_common></bind_material></instance_geometry></node>";
             }
-            string file = File(nodes, libraries);
-            if (areNamed)
-                file = std::regex_replace(file, std::regex("<source id='([uv])'"), "$& name='$1'");
-            ASSERT_TRUE(Read(file));
+            ASSERT_TRUE(Read(std::regex_replace(File(nodes, libraries), std::regex(given), kept)));
             for (size_t i = 0; i < meshes.size(); ++i) {
                 const KNyxNode& node = *Node(("n" + std::to_string(i)).c_str());
                 for (size_t j = 1; j < meshes[i].size(); ++j) {
@@ -1025,9 +1027,11 @@ TEST_F(ColladaReader, PutsKeysOnTheFramesThatTheirTimesStandFor)
         {KTime::eFrames24, "10.04167 10.08333 100.0417", {241, 242, 2401}},
         {KTime::eFrames30, "0.06666667 10.06667 99.966667", {2, 302, 2999}},
         {KTime::eFrames30, "100.033 150.067 999.967", {3001, 4502, 29999}},
+        {KTime::eFrames30, "500.033 500.133 500.367", {15001, 15004, 15011}},
         {KTime::ePal, "0.04 10.08 150.12", {1, 252, 3753}},
         {KTime::eFrames48, "0.020833 0.0625 0.104167", {1, 3, 5}},
         {KTime::eNtscFullFrame, "0.033367 10.043367 100.133367", {1, 301, 3001}},
+        {KTime::eNtscFullFrame, "0.0333667 1000.0323667 3600.029767", {1, 29971, 107893}},
         {KTime::eFrames23976, "0.041708 0.083417 100.141708", {1, 2, 2401}},
         {KTime::eFrames23976, "150.400269 158.700228 166.666521", {3606, 3805, 3996}}, // near 30 a second
     };
@@ -1044,6 +1048,13 @@ TEST_F(ColladaReader, PutsKeysOnTheFramesThatTheirTimesStandFor)
             EXPECT_EQ(curve->KeyGetTime(key), time) << key;
         }
     }
+
+    // 240 frames a second
+    ASSERT_TRUE(
+        Read(File(node, Animation("n/t.X", "1 2 3", 3, 1, Source("u", "1200 1200.004167 1200.008333", 3),
+                                  "<input semantic='INPUT' source='#u'/>"))));
+    EXPECT_NEAR(Node("n")->LclTranslation.GetKFCurve("X")->KeyGetTime(1).GetSecondDouble(), 1200.004167,
+                1e-6);
 
     // Poses end right before two steps, one of them at 23.976 frames a second.
     ASSERT_TRUE(

@@ -213,6 +213,18 @@ TEST_F(VtsFiles, GoOnToTheEndOfTheMotion)
     EXPECT_NEAR(Node("arm")->GetGlobalFromCurrentTake(GetFrameTime(40)).GetT()[1], 5, 1e-4);
 }
 
+TEST_F(VtsFiles, KeepTheNamesOfGroupsOnTheWayThroughCollada)
+{
+    AddSquare("door", Make("house", Make("street", mScene->GetRootNode())));
+    for (const char* extension : {"vts", "dae", "vts", "dae", "vts"}) {
+        mExtension = extension;
+        const std::string file = std::string("out.") + extension;
+        ASSERT_TRUE(Export(file.c_str()) && Import(file.c_str())) << mError;
+    }
+    EXPECT_STREQ(Node("door")->GetParent()->GetName(), "$$$DUMMY.house");
+    EXPECT_STREQ(Node("door")->GetParent()->GetParent()->GetName(), "$$$DUMMY.street");
+}
+
 TEST_F(VtsFiles, KeepTheShapeOfMeshesWhateverTheyInherit)
 {
     const auto listPoints = [&] {
