@@ -101,6 +101,9 @@ bool KNyxExternalDocRefListener::ConnectToParentLibrary(const KNyxExternalDocume
     KNyxDocument* parent = FindDocument(info.mParentFullName);
     if (!parent)
         return false;
+    // What came inside its parent's file still names its former folder when a project has moved.
+    if (parent->FindSrcObject(KNyxDocument::ClassId, info.mDocumentName))
+        return true;
     if (KNyxDocument* document = LoadDocument(parent, info.mClassName, info.mFilePathUrl)) {
         SetName(*document, info);
         return true;

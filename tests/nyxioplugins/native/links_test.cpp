@@ -1123,6 +1123,23 @@ TEST_P(Links, BringALibraryInsideOnceThatHasThingsOfAFormerVersion)
     EXPECT_EQ(OpenLibrary("woods")->GetSubLibraryCount(), 1);
 }
 
+TEST_P(Links, BringALibraryInsideOnceWhenTheProjectMoves)
+{
+    std::filesystem::create_directory(mFolder / "old");
+    auto* woods = KNyxLibrary::Create(mManager, "woods");
+    auto* rare = KNyxLibrary::Create(woods, "rare");
+    AddInstance(AddMaterial(rare, "teak", 5), "teak");
+    SaveAs(rare, "old/rare.nyx");
+    SaveAs(woods, "old/woods.nyx");
+    SaveAs(mScene, "old/scene.nyx");
+    for (const char* file : {"rare.nyx", "woods.nyx", "scene.nyx"})
+        std::filesystem::rename(mFolder / (std::string("old/") + file), mFolder / file);
+    const KNyxLibrary* opened = nullptr;
+    OpenElsewhere([&] { opened = OpenLibrary("woods"); });
+    EXPECT_EQ(GetValues()["teak"], 5);
+    EXPECT_EQ(opened->GetSubLibraryCount(), 1);
+}
+
 TEST_P(Links, KeepTheValuesFromALibraryThatWasReadFromSeveralFiles)
 {
     for (const char* name : {"metals", "woods"}) {
