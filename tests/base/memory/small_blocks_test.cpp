@@ -71,7 +71,7 @@ TEST(SmallBlocks, ComeFromPiecesAsLongAsThereAreManyThoughSomeGoAtOnce)
             (size == 40 ? passing : blocks.emplace_back()) = NewSmallBlock(size);
         DeleteSmallBlock(passing);
     }
-    const size_t outsideOfPieces = mallinfo2().uordblks - before;
+    [[maybe_unused]] const size_t outsideOfPieces = mallinfo2().uordblks - before;
     for (void* block : blocks)
         DeleteSmallBlock(block);
 #ifndef __SANITIZE_ADDRESS__
