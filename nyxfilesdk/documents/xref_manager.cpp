@@ -200,6 +200,11 @@ std::vector<KString> KNyxXRefManager::GetFolders(const KNyxDocument* document)
     return folders;
 }
 
+KString KNyxXRefManager::GetFullUrl(const KString& url, const KNyxDocument* document) const
+{
+    return GetIsRelativePath(url) ? GetFullUrl(url, GetFolders(document)) : url;
+}
+
 KString KNyxXRefManager::GetFullUrl(const KString& url, const std::vector<KString>& folders) const
 {
     if (url.IsEmpty() || !GetIsRelativePath(url) || url.Find("://") >= 0)
