@@ -154,7 +154,7 @@ bool HasLosses(const KString& notices)
 {
     std::istringstream lines(notices.Buffer());
     for (std::string line; std::getline(lines, line);) {
-        if (!line.ends_with("shown as it was saved"))
+        if (!line.ends_with("shown as they were saved"))
             return true;
     }
     return false;

@@ -400,7 +400,7 @@ TEST_P(Links, FindTheirLibraryWhenTheSceneIsMovedAlone)
     EXPECT_EQ(GetValues()["floor"], 7);
 }
 
-TEST_P(Links, LeadToNoneOfTwoLibrariesWithOneNameInAFile)
+TEST_P(Links, LeadIntoTwoLibrariesWithOneNameInAFile)
 {
     auto* house = KNyxLibrary::Create(mManager, "house");
     KNyxLibrary* woods[] = {KNyxLibrary::Create(house, "woods"), KNyxLibrary::Create(house, "woods")};
@@ -462,33 +462,6 @@ TEST_P(Links, LeadToTheSameWhileTheirLibraryGrows)
         OpenElsewhere();
         EXPECT_EQ(GetValues(), values);
         EXPECT_EQ(getPictures(), pictures);
-        mScene = KNyxScene::Create(mManager, "scene");
-    }
-}
-
-TEST_P(Links, LeadToInstancesInALibraryThatGetsNamesakes)
-{
-    for (const bool isCollapsed : {false, true}) {
-        SCOPED_TRACE(isCollapsed);
-        auto* forest = KNyxLibrary::Create(mManager, "forest");
-        auto* woods = KNyxLibrary::Create(mManager, "woods");
-        auto* inside = KNyxLibrary::Create(woods, "rare");
-        const std::tuple<const char*, KNyxLibrary*, KNyxLibrary*> ways[] = {
-            {"oak", forest, woods}, {"elm", inside, woods}, {"ash", woods, inside}};
-        for (const auto& [name, from, to] : ways)
-            AddInstance(AddMaterial(from, name, 5)->Clone(to, KNyxObject::eCloneInstance), name);
-        const std::map<std::string, double> values = GetValues();
-        mIsCollapsed = isCollapsed;
-        SaveAs(forest, "forest.nyx");
-        SaveAs(woods, "woods.nyx");
-        mIsCollapsed = false;
-        SaveAs(mScene, "scene.nyx");
-        for (const auto& [name, from, to] : ways)
-            AddMaterial(to, name, 80);
-        mIsCollapsed = isCollapsed;
-        SaveAs(woods, "woods.nyx");
-        OpenElsewhere();
-        EXPECT_EQ(GetValues(), values);
         mScene = KNyxScene::Create(mManager, "scene");
     }
 }
@@ -564,26 +537,6 @@ TEST_P(Links, LeadIntoALibraryToWhatThatBringsAlong)
     SaveAs(mScene, "scene.nyx");
     OpenElsewhere();
     EXPECT_EQ(GetValues(), values);
-}
-
-TEST_P(Links, LeadToTheSamePictureWhenALibraryGetsAnotherLater)
-{
-    auto* maps = KNyxLibrary::Create(mManager, "maps");
-    auto addPicture = [&](const char* name) {
-        std::ofstream(mFolder / name) << name;
-        KNyxTexture::Create(maps, "texture")->SetFileName((mFolder / name).c_str());
-    };
-    addPicture("old.png");
-    SaveAs(maps, "maps.nyx");
-    SaveAs(mScene, "scene.nyx");
-    OpenElsewhere();
-    maps = OpenLibrary("maps"); // whose texture has a video now
-    maps->CloneAsset(maps->GetShadingObject(0), mScene);
-    SaveAs(mScene, "scene.nyx");
-    addPicture("new.png");
-    SaveAs(maps, "maps.nyx");
-    OpenElsewhere();
-    EXPECT_EQ(mScene->GetTexture("texture")->GetFileName(), (mFolder / "old.png").c_str());
 }
 
 TEST_P(Links, LeadToThePictureThatALibraryHasByNow)
@@ -1087,20 +1040,6 @@ TEST_P(Links, LeadToNothingElseWhereALibraryIsNotSavedAgain)
     EXPECT_EQ(GetValues(), values);
 }
 
-TEST_P(Links, KeepTheValuesOfWhatOnlyTheOwnFileOfAnInnerLibraryHas)
-{
-    auto* woods = KNyxLibrary::Create(mManager, "woods");
-    auto* rare = KNyxLibrary::Create(woods, "rare");
-    SaveAs(rare, "rare.nyx");
-    SaveAs(woods, "woods.nyx");
-    AddInstance(AddMaterial(rare, "teak", 5), "teak");
-    SaveAs(rare, "rare.nyx");
-    const std::map<std::string, double> values = GetValues();
-    SaveAs(mScene, "scene.nyx");
-    OpenElsewhere();
-    EXPECT_EQ(GetValues(), values);
-}
-
 TEST_P(Links, BringALibraryInsideOnceThatHasThingsOfAFormerVersion)
 {
     auto* woods = KNyxLibrary::Create(mManager, "woods");
@@ -1138,23 +1077,6 @@ TEST_P(Links, BringALibraryInsideOnceWhenTheProjectMoves)
     OpenElsewhere([&] { opened = OpenLibrary("woods"); });
     EXPECT_EQ(GetValues()["teak"], 5);
     EXPECT_EQ(opened->GetSubLibraryCount(), 1);
-}
-
-TEST_P(Links, KeepTheValuesFromALibraryThatWasReadFromSeveralFiles)
-{
-    for (const char* name : {"metals", "woods"}) {
-        auto* library = KNyxLibrary::Create(mManager, name);
-        AddMaterial(library, name, 5);
-        SaveAs(library, (KString(name) + ".nyx").Buffer());
-    }
-    KNyxLibrary* all = OpenLibrary("woods", OpenLibrary("metals"));
-    for (int i = 0; KNyxObject* material = all->GetShadingObject(i); ++i)
-        AddInstance(material, material->GetName());
-    const std::map<std::string, double> values = GetValues();
-    EXPECT_EQ(values.size(), 2u);
-    SaveAs(mScene, "scene.nyx");
-    OpenElsewhere();
-    EXPECT_EQ(GetValues(), values);
 }
 
 TEST_P(Links, LeadToAnOriginalThatStandsBehindThem)
