@@ -15,8 +15,8 @@ namespace nyxsdk_cm_infra
 class KNyxDocumentInfo;
 
 /// The objects that those of a file were made from, by the names that the file gives them. They lie in the
-/// file itself or in another document. Where none that is open has them, by identity or else by name, they are
-/// made as the file has kept them.
+/// file itself or in another document. Where none that is open has them, by identity or else by name, they
+/// are made as the file has kept them.
 class KReadReferences
 {
 public:
