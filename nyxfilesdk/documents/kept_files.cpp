@@ -3,7 +3,6 @@
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/xref_manager.h"
-#include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/deformers/vertex_cache.h"
@@ -13,8 +12,6 @@
 #include "nyxfilesdk/scene/container.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/images/video.h"
-
-#include <algorithm>
 
 namespace nyxsdk_cm_infra
 {
@@ -92,39 +89,18 @@ bool HasRelativeNames(const KNyxObject& object)
     return hasAny;
 }
 
-/// That of the document's file, where a file that is missing would lie. Empty for a document without one.
-KString GetPlace(const KFolders& folders)
-{
-    const auto place = std::ranges::find_if(
-        folders, [](const KString& folder) { return !folder.View().ends_with(".qmd/"); });
-    return place == folders.end() ? KString() : *place;
-}
-
 /// Returns whether the name has changed.
 bool KeepFile(KString& name, const KNyxXRefManager& xrefs, const KFolders& formerFolders,
-              const KFolders& folders, EMove move)
+              const KFolders& folders)
 {
-    const KString formerPlace = GetPlace(formerFolders), place = GetPlace(folders);
-    if (name.Find("://") >= 0)
+    const KString own = xrefs.GetFullUrl(name, formerFolders);
+    if (own == name) // or a missing file of a new scene, which a program may save beside its pictures
         return false;
-    if (!GetIsRelativePath(name)) {
-        if (move != EMove::eDocument || formerPlace.IsEmpty() || formerPlace == place)
-            return false;
-        const KString copy = MakeFullPath(place, GetRelativeFilePath(formerPlace, name));
-        if (copy == name || !FileExist(copy) || !LookAlike(copy, name))
-            return false;
-        name = copy;
-        return true;
-    }
-    KString own, found;
-    const bool wasThere = xrefs.GetResolvedUrl(name, formerFolders, own);
-    // A program may save a new scene beside its pictures.
-    if (!wasThere && formerPlace.IsEmpty())
-        return false;
+    KString found;
     const bool isThere = xrefs.GetResolvedUrl(name, folders, found);
-    if (wasThere ? isThere && (own == found || HaveSameContent(own, found)) : !isThere && !folders.empty())
+    if (isThere ? own == found || HaveSameContent(own, found) : LeadsNowhere(own))
         return false;
-    name = wasThere ? own : KFullPath(MakeFullPathNoClean(formerPlace, name));
+    name = own;
     return true;
 }
 
@@ -136,14 +112,14 @@ void ChangeFileNames(KNyxObject& object, const std::function<bool(KString& name)
 }
 
 std::map<KString, KString> KeepFiles(KNyxObject& object, const KFolders& formerFolders,
-                                     const KFolders& folders, EMove move)
+                                     const KFolders& folders)
 {
     std::map<KString, KString> formerTexts;
     const KNyxXRefManager& xrefs = object.GetNyxSdkManager()->GetXRefManager();
     ForEachText(object, [&](KString& text) {
         const KString former = text;
-        const bool isChanged = ReplaceNames(
-            text, [&](KString& name) { return KeepFile(name, xrefs, formerFolders, folders, move); });
+        const bool isChanged =
+            ReplaceNames(text, [&](KString& name) { return KeepFile(name, xrefs, formerFolders, folders); });
         if (isChanged)
             formerTexts.emplace(text, former);
         return isChanged;
@@ -214,14 +190,14 @@ KKeptFiles::KKeptFiles(KNyxDocument& document)
         mFolders.emplace_back(next, KNyxXRefManager::GetFolders(next));
 }
 
-void KKeptFiles::Keep(EMove move) const
+void KKeptFiles::Keep() const
 {
     for (const auto& [document, formerFolders] : mFolders) {
         const KFolders folders = KNyxXRefManager::GetFolders(document);
         if (folders == formerFolders)
             continue;
         for (int i = 0; KNyxObject* member = document->GetMember(i); ++i)
-            KeepFiles(*member, formerFolders, folders, move);
+            KeepFiles(*member, formerFolders, folders);
     }
 }
 

@@ -26,15 +26,10 @@ void ChangeFileNames(KNyxObject& object, const std::function<bool(KString& name)
 /// As KNyxXRefManager::GetFolders lists them.
 using KFolders = std::vector<KString>;
 
-enum class EMove {
-    eObject,
-    eDocument // into the copy of its project, perhaps: where an equal file lies at the same way, it is named
-};
-
 /// For the names that the object itself has. Those before its move counted from the former folders, and
 /// become full where there are no new ones. Returns the former texts by the new ones.
 std::map<KString, KString> KeepFiles(KNyxObject& object, const KFolders& formerFolders,
-                                     const KFolders& folders, EMove move = EMove::eObject);
+                                     const KFolders& folders);
 void RevertNames(KNyxObject& object, const std::map<KString, KString>& formerTexts);
 
 /// Where relative names of the object count from.
@@ -52,7 +47,7 @@ class KKeptFiles
 {
 public:
     explicit KKeptFiles(KNyxDocument& document);
-    void Keep(EMove move = EMove::eObject) const;
+    void Keep() const;
 
 private:
     std::vector<std::pair<KNyxDocument*, KFolders>> mFolders; // of the document and those inside

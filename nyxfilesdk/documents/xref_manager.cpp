@@ -200,11 +200,10 @@ std::vector<KString> KNyxXRefManager::GetFolders(const KNyxDocument* document)
     return folders;
 }
 
-KString KNyxXRefManager::GetFullUrl(const KString& url, const KNyxDocument* document) const
+KString KNyxXRefManager::GetFullUrl(const KString& url, const std::vector<KString>& folders) const
 {
     if (url.IsEmpty() || !GetIsRelativePath(url) || url.Find("://") >= 0)
         return url;
-    const std::vector<KString> folders = GetFolders(document);
     KString path;
     if (GetResolvedUrl(url, folders, path))
         return path;

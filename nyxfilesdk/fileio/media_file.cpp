@@ -79,11 +79,11 @@ KString MakeFolders(const KString& top, std::span<const KString> steps)
 class KBlockReader
 {
 public:
-    explicit KBlockReader(const char* name, int64_t mostBytes = 1 << 20)
+    explicit KBlockReader(const char* name)
     {
         if (platform::GetStatus(name, mStatus) && mStatus.mIsFile &&
             mFile.Open(name, platform::KDiskFile::eRead))
-            mBlock.resize(size_t(std::clamp<int64_t>(mStatus.mSize, 4 << 10, mostBytes)));
+            mBlock.resize(size_t(std::clamp<int64_t>(mStatus.mSize, 4 << 10, 1 << 20)));
     }
 
     /// Empty at the end, and after a failure.
@@ -97,7 +97,6 @@ public:
         mPosition += count;
         return {mBlock.data(), size_t(count)};
     }
-    void MoveTo(int64_t position) { mPosition = position; }
     bool IsGood() const { return mFile.IsOpen(); }
     int64_t GetSize() const { return mStatus.mSize; }
 
@@ -229,21 +228,6 @@ bool HaveSameContent(const char* file, const char* other)
             return first.IsGood() && second.IsGood();
     }
     return false;
-}
-
-bool LookAlike(const char* file, const char* other)
-{
-    constexpr int kPieces = 16, kPieceSize = 64 << 10;
-    KBlockReader first(file, kPieceSize), second(other, kPieceSize);
-    if (first.GetSize() != second.GetSize())
-        return false;
-    for (int i = 0; i < kPieces; ++i) {
-        first.MoveTo(first.GetSize() / kPieces * i);
-        second.MoveTo(first.GetSize() / kPieces * i);
-        if (first.Next() != second.Next())
-            return false;
-    }
-    return first.IsGood() && second.IsGood();
 }
 
 KScratchFolder::KScratchFolder(const KString& parent) : mPath(platform::MakePrivateFolder(parent, "nyx")) {}

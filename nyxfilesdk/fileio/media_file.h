@@ -97,9 +97,6 @@ bool IsPrivateCopy(const KString& path);
 
 /// Whether both are regular files with the same bytes.
 bool HaveSameContent(const char* file, const char* other);
-/// The same by their sizes and pieces from all over them, where reading all of many files would take long.
-/// Films and simulations often begin alike.
-bool LookAlike(const char* file, const char* other);
 
 /// A new folder for this user alone, which is removed with all that it holds.
 class KScratchFolder

@@ -6,7 +6,6 @@
 #include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
 #include "nyxfilesdk/io/options/io_settings.h"
-#include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/messages/log_output.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"

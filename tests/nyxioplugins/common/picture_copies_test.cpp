@@ -1,6 +1,5 @@
 #include "nyxfilesdk/nyxioplugins/common/picture_copies.h"
 
-#include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/io/exporter.h"
 #include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"

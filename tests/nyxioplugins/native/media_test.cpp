@@ -11,7 +11,6 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
 #include "nyxfilesdk/io/options/io_settings.h"
-#include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/messages/log_output.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/objects/clone_manager.h"
@@ -54,6 +53,22 @@ protected:
         KNyxTexture* texture = KNyxTexture::Create(mScene, name);
         texture->SetFileName(MakePicture(picture));
         return texture;
+    }
+    /// Other formats hold what is seen.
+    void ShowOnDoor(KNyxTexture* texture)
+    {
+        auto* material = KNyxSurfacePhong::Create(mScene, "oak");
+        material->GetDiffuseColor().ConnectSrcObject(texture);
+        KNyxMesh* mesh = KNyxMesh::Create(mScene, "door");
+        mesh->InitControlPoints(3);
+        mesh->InitMaterialIndices(KNyxLayerElement::eAllSame);
+        mesh->BeginPolygon(0);
+        for (int point = 0; point < 3; ++point)
+            mesh->AddPolygon(point);
+        mesh->EndPolygon();
+        KNyxNode* node = KNyxNode::Create(mScene->GetRootNode(), "door");
+        node->SetNodeAttribute(mesh);
+        node->AddMaterial(material);
     }
     static std::string Read(const char* path)
     {
@@ -267,7 +282,7 @@ TEST_P(Media, AreFoundAfterTheirProjectWasMoved)
     EXPECT_EQ(GetPicture(Import(), "wood"), "old/maps/w.png");
 }
 
-TEST_P(Media, OfACopiedProjectAreItsOwnOnceTheFirstOneIsGone)
+TEST_P(Media, OfACopiedProjectAreItsOwn)
 {
     Embed(false);
     AddTexture("wood", "house/maps/w.png");
@@ -276,11 +291,12 @@ TEST_P(Media, OfACopiedProjectAreItsOwnOnceTheFirstOneIsGone)
     mPath = mFolder / "house/shots/scene.nyx";
     Export(mScene);
     fs::copy(mFolder / "house", mFolder / "villa", fs::copy_options::recursive);
+    std::ofstream(mFolder / "villa/maps/w.png") << "repainted";
     mPath = mFolder / "villa/shots/scene.nyx";
     Export(Import());
-    Export(Import());
+    EXPECT_EQ(ListPictures(*Import()), "lamp: house/maps/gobo.png, wood: repainted, ");
     fs::remove_all(mFolder / "house");
-    EXPECT_EQ(ListPictures(*Import()), "lamp: house/maps/gobo.png, wood: house/maps/w.png, ");
+    EXPECT_EQ(ListPictures(*Import()), "lamp: house/maps/gobo.png, wood: repainted, ");
 
     // Pictures that are collected in another folder leave the former one free.
     mScene = Import();
@@ -290,7 +306,7 @@ TEST_P(Media, OfACopiedProjectAreItsOwnOnceTheFirstOneIsGone)
     fs::remove(mFolder / "villa/maps/w.png");
     fs::rename(mFolder / "villa", mFolder / "sent");
     mPath = mFolder / "sent/shots/scene.nyx";
-    EXPECT_EQ(GetPicture(Import(), "wood"), "house/maps/w.png");
+    EXPECT_EQ(GetPicture(Import(), "wood"), "repainted");
 }
 
 TEST_P(Media, OfACacheThatWasMadeAnewAreTheNewOnes)
@@ -664,18 +680,7 @@ TEST_P(Media, OfInstancesStayInTheFileWhenTheLibraryHasLostThem)
 TEST_P(Media, WithoutAPlaceBesideTheirFileGoIntoTheNextFile)
 {
     Embed(true);
-    auto* material = KNyxSurfacePhong::Create(mScene, "oak");
-    material->GetDiffuseColor().ConnectSrcObject(AddTexture("wood", "wood.png"));
-    KNyxMesh* mesh = KNyxMesh::Create(mScene, "door");
-    mesh->InitControlPoints(3);
-    mesh->InitMaterialIndices(KNyxLayerElement::eAllSame);
-    mesh->BeginPolygon(0);
-    for (int point = 0; point < 3; ++point)
-        mesh->AddPolygon(point);
-    mesh->EndPolygon();
-    KNyxNode* node = KNyxNode::Create(mScene->GetRootNode(), "door");
-    node->SetNodeAttribute(mesh);
-    node->AddMaterial(material);
+    ShowOnDoor(AddTexture("wood", "wood.png"));
     Export(mScene);
     fs::remove(mFolder / "wood.png");
     fs::create_directory(mFolder / "elsewhere");
@@ -1275,20 +1280,9 @@ TEST_P(Media, ThatAreMissingBeforeASaveAreMissingAfterIt)
     const KNyxIOPluginRegistry& registry = *mManager->GetIOPluginRegistry();
     for (const char* extension : {"nyx", "dae", "obj", "vts"}) {
         mScene = KNyxScene::Create(mManager, "");
-        auto* material = KNyxSurfacePhong::Create(mScene, "wood");
         KNyxTexture* texture = KNyxTexture::Create(mScene, "wood");
         texture->SetFileName("diffuse.png");
-        material->GetDiffuseColor().ConnectSrcObject(texture);
-        KNyxMesh* mesh = KNyxMesh::Create(mScene, "door");
-        mesh->InitControlPoints(3);
-        mesh->InitMaterialIndices(KNyxLayerElement::eAllSame);
-        mesh->BeginPolygon(0);
-        for (int point = 0; point < 3; ++point)
-            mesh->AddPolygon(point);
-        mesh->EndPolygon();
-        KNyxNode* node = KNyxNode::Create(mScene->GetRootNode(), "door");
-        node->SetNodeAttribute(mesh);
-        node->AddMaterial(material);
+        ShowOnDoor(texture);
         Embed(false);
         mFormat = GetParam();
         mPath = mFolder / "in/scene.nyx";

@@ -163,27 +163,19 @@ KString FindMedia(const KNyxObject& user, const KString& name)
 
 KString FindMovedFile(KRecordReader& in, const KString& name, const KString& way)
 {
-    KNyx& file = in.GetFile();
-    const KString path = file.GetFullFilePath(name), ownPath = file.GetFullFilePath(file.GetFilename());
     if (name.IsEmpty())
         return name;
-    const bool isThere = FileExist(path);
-    KString moved = way.IsEmpty() ? way : KString(file.GetFullFilePath(way));
-    if (!way.IsEmpty() && !isThere)
-        moved = in.FindFile(way);
-    if (moved != path && FileExist(moved) && (!isThere || GetIsRelativePath(name) || LookAlike(moved, path)))
-        return moved;
-    if (isThere)
-        return name;
-    const KString place = GetIsRelativePath(name) ? name : GetNameInMediaFolder(name);
-    moved = GetPathInFolder(ChangeFileExtension(ownPath, ".qmd"), place);
-    if (!moved.IsEmpty() && !(moved = in.FindFile(moved)).IsEmpty())
-        return moved;
-    moved = in.FindMovedFile(name);
+    const KString path = KFullPath(in.GetFile().GetFullFilePath(name)), ownPath = GetFullName(in.GetFile());
+    const KString medium = GetPathInFolder(ChangeFileExtension(ownPath, ".qmd"),
+                                           GetIsRelativePath(name) ? name : GetNameInMediaFolder(name));
+    for (const KString& place : {way, name, medium}) {
+        if (const KString found = place.IsEmpty() ? place : in.FindFile(place); !found.IsEmpty())
+            return found == path ? name : found;
+    }
+    const KString moved = in.FindMovedFile(name);
     const KNyxDocumentInfo* info = in.GetDocument()->GetDocumentInfo();
-    const bool wasSavedHere =
-        info && KFullPath(info->DocumentUrl.Get().ConvertToFileName()) == KFullPath(ownPath);
-    const bool isMereName = ExtractDirectory(moved) == ExtractDirectory(KFullPath(ownPath));
+    const bool wasSavedHere = info && KFullPath(info->DocumentUrl.Get().ConvertToFileName()) == ownPath;
+    const bool isMereName = ExtractDirectory(moved) == ExtractDirectory(ownPath);
     return wasSavedHere && isMereName ? name : moved;
 }
 

@@ -48,11 +48,10 @@ KString UnpackMedia(KNyx& file, KNyxSdkManager& manager, const KString& storedNa
 
 /// The full path of a file that the object names; the name itself when that leads nowhere.
 KString FindMedia(const KNyxObject& user, const KString& name);
-/// Where a file is that a record names, by its full name and the way there. The way counts where the name
-/// leads nowhere, or where both lead to equal files: so the copy of a project goes on with its own. Else the
-/// name counts, then the same place in the media folder, then the longest end of the name that leads to a
-/// file. A mere name without a folder does so only if the record's file lies elsewhere than it was saved. The
-/// name itself when there is none.
+/// Where a file is that a record names, by its full name and the way there. The first that leads to a file
+/// counts: the way, so that the copy of a project has its own files; the name; the same place in the media
+/// folder; the longest end of the name. That is a mere name without a folder only if the record's file lies
+/// elsewhere than it was saved. The name itself when there is none.
 KString FindMovedFile(KRecordReader& in, const KString& name, const KString& way);
 /// The way from the written file to the one that the object names. Where that is missing, the relative name
 /// may be all that is known of its place.
