@@ -1,9 +1,9 @@
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
 
+#include "nyxfilesdk/documents/import_run.h"
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/geometry/layers/material_indices.h"
-#include "nyxfilesdk/io/import_run.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 
 namespace nyxsdk_cm_infra
