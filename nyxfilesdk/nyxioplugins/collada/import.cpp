@@ -103,7 +103,8 @@ try {
 
 void KColladaImport::SetTimes()
 {
-    mTake.SetTimes(mAnimationTimeSpan, KTimeSpan());
+    if (mAnimationTimeSpan)
+        mTake.SetMotion(*mAnimationTimeSpan);
     KNyxGlobalTimeSettings& times = mScene.GetGlobalTimeSettings();
     KTimeSpan timeline;
     if (mTake.HadContent())

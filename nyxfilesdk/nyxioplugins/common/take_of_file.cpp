@@ -35,14 +35,12 @@ KTakeOfFile::~KTakeOfFile()
     }
 }
 
-void KTakeOfFile::SetTimes(const std::optional<KTimeSpan>& motion, const KTimeSpan& ofStillScene)
+void KTakeOfFile::SetMotion(const KTimeSpan& span)
 {
-    if (mHadContent && !motion)
-        return;
     mIsShown = true;
     KNyxTakeInfo take;
     take.mName = kTakeName;
-    take.mLocalTimeSpan = take.mReferenceTimeSpan = motion.value_or(ofStillScene);
+    take.mLocalTimeSpan = take.mReferenceTimeSpan = span;
     if (mHadContent)
         LengthenClip(mScene, take);
     if (mHadContent && mScene.GetTakeInfo(kTakeName))
