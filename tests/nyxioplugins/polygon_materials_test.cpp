@@ -1234,6 +1234,15 @@ TEST_F(PolygonMaterials, StayOnANodeJustMade)
              AddMaterials(node, "y");
          },
          "bbg"},
+        {"is drawn with an unused one, and exchanges red",
+         {0, 0, 1},
+         "rgb",
+         [&](auto& node) {
+             Draw(node);
+             node.RemoveMaterial(node.GetMaterial(0));
+             AddMaterials(node, "y");
+         },
+         "yyg"},
         {"exchanges both, writes the indices, and adds one",
          {0, 0, 1},
          "rg",

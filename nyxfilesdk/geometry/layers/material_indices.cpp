@@ -194,7 +194,8 @@ void KMaterialIndices::FollowOrders(KOrders orders)
         const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(*node);
         KIds present = GetIds(materials);
         if (BeginsWith(present, order.materials)) {
-            mGrown[id] = {node, std::move(order.materials), {}};
+            if (!order.materials.empty()) // else it is a new list, and all belong to it
+                mGrown[id] = {node, std::move(order.materials), {}};
             continue;
         }
         order.NoteLeft(present);
