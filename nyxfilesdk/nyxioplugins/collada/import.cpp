@@ -103,8 +103,7 @@ try {
 
 void KColladaImport::SetTimes()
 {
-    if (mAnimationTimeSpan)
-        mTake.SetMotion(*mAnimationTimeSpan);
+    mTake.SetTimes(mAnimationTimeSpan, KTimeSpan());
     KNyxGlobalTimeSettings& times = mScene.GetGlobalTimeSettings();
     KTimeSpan timeline;
     if (mTake.HadContent())

@@ -35,12 +35,14 @@ KTakeOfFile::~KTakeOfFile()
     }
 }
 
-void KTakeOfFile::SetMotion(const KTimeSpan& span)
+void KTakeOfFile::SetTimes(const std::optional<KTimeSpan>& motion, const KTimeSpan& ofStillScene)
 {
+    if (mHadContent && !motion)
+        return;
     mIsShown = true;
     KNyxTakeInfo take;
     take.mName = kTakeName;
-    take.mLocalTimeSpan = take.mReferenceTimeSpan = span;
+    take.mLocalTimeSpan = take.mReferenceTimeSpan = motion.value_or(ofStillScene);
     if (mHadContent)
         LengthenClip(mScene, take);
     if (mHadContent && mScene.GetTakeInfo(kTakeName))

@@ -4,6 +4,7 @@
 #include "nyxfilesdk/base/time/time_value.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 
+#include <optional>
 #include <vector>
 
 namespace nyxsdk_cm_infra
@@ -24,9 +25,9 @@ public:
 
     /// Whether there were nodes before the file. The scene keeps all that it has beside them, too.
     bool HadContent() const { return mHadContent; }
-    /// Once all is read, with the time in which the file moves; not for one that stands still. The scene's
-    /// own motion stays as long as it is.
-    void SetMotion(const KTimeSpan& span);
+    /// Once all is read, with the time in which the file moves. The scene's own motion stays as long as it
+    /// is.
+    void SetTimes(const std::optional<KTimeSpan>& motion, const KTimeSpan& ofStillScene);
 
 private:
     KNyxScene& mScene;

@@ -61,8 +61,7 @@ void Filter(const KImport& import, const KTrackKind& kind, KFCurve** curves)
     }
 }
 
-/// A single key is the property's value, so that hosts can move what stands still. The function is called
-/// once for each key that is kept, in order, and gives its channels.
+/// The function is called once for each key that is kept, in order, and gives its channels.
 template <class Value, class Function>
 bool ImportTrack(const KImport& import, KNyxProperty& property, const KTrackKind& kind, uint32_t count,
                  const keyheadervts* keys, const Value* values, Function getChannels)
@@ -70,7 +69,7 @@ bool ImportTrack(const KImport& import, KNyxProperty& property, const KTrackKind
     const double fill = kind.defaultValue;
     KNyxVector4 value = values ? getChannels(values[0]) : KNyxVector4(fill, fill, fill);
     kind.channelCount == 1 ? property.Set(value[0]) : property.Set(ToTriple(value));
-    if (count < 2 || !keys || !values || !import.options.animation || !property.GetKFCurveNode(true))
+    if (count == 0 || !keys || !values || !import.options.animation || !property.GetKFCurveNode(true))
         return true;
 
     KFCurve* curves[3] = {};

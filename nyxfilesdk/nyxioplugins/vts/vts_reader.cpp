@@ -32,6 +32,8 @@ using namespace vts;
 namespace
 {
 
+constexpr int kFramesOfStillScene = 150;
+
 KImport::KOptions ReadOptions()
 {
     const auto isOn = [](const char* name) {
@@ -97,6 +99,16 @@ void SetBackground(KNyxGlobalCameraSettings& s, const fcolorvts& color)
         if (camera)
             camera->BackgroundColor.Set(ToTriple(ToScene(color)));
     }
+}
+
+void SetTimes(const KImport& import, KTakeOfFile& take)
+{
+    KTime start = KTIME_PLUS_INFINITY, stop = KTIME_MINUS_INFINITY;
+    std::optional<KTimeSpan> motion;
+    // What stands still has one key. In a scene of its own that counts, too.
+    if (import.top->GetAnimationInterval(start, stop) && (start < stop || !take.HadContent()))
+        motion.emplace(start, stop);
+    take.SetTimes(motion, KTimeSpan(0, GetFrameTime(kFramesOfStillScene)));
 }
 
 /// A light or camera that can't hand its transform on to its children has a dummy beside it that does. In a
@@ -393,9 +405,7 @@ bool KNyxReaderVTS::ImportScene(KNyxScene& scene)
         !ImportCameraHierarchy(scene) || !ImportMeshAnim() || !ImportOmnilightAnim() ||
         !ImportSpotlightAnim() || !ImportCameraAnim())
         return false;
-    KTime start = KTIME_PLUS_INFINITY, stop = KTIME_MINUS_INFINITY;
-    if (import.top->GetAnimationInterval(start, stop))
-        take.SetMotion({start, stop});
+    SetTimes(import, take);
     return true;
 }
 

@@ -304,14 +304,6 @@ TEST_F(VtsSaves, KeepTheShapeOfMeshesFarOut)
     }
 }
 
-TEST_F(VtsSaves, LetWhatStandsStillBeMoved)
-{
-    Add("door", nullptr, MakeTriangle());
-    ASSERT_TRUE(SaveAndRead()) << mError;
-    Node("door")->LclTranslation.Set({1, 2, 3});
-    EXPECT_EQ(GetGlobal("door").GetT(), KNyxVector4(1, 2, 3));
-}
-
 TEST_F(VtsSaves, BendNoCurveAndCutNoFace)
 {
     KNyxMesh* mesh = MakeTriangle();
