@@ -4,7 +4,6 @@
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/objects/values/uri.h"
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/attributes/camera.h"

@@ -1,7 +1,6 @@
 #include "nyxfilesdk/utilities/images/video.h"
 
 #include "nyxfilesdk/documents/xref_manager.h"
-#include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/properties/property_table.h"
 #include "nyxfilesdk/scene/attributes/light.h"

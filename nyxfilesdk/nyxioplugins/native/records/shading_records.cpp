@@ -1,7 +1,5 @@
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/documents/bindings/binding_table.h"
-#include "nyxfilesdk/documents/document.h"
-#include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/media_file.h"

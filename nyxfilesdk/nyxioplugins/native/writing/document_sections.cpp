@@ -1,26 +1,18 @@
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/document_info.h"
-#include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/fileio/path.h"
-#include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/external_documents.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/objects/missing_original.h"
-#include "nyxfilesdk/scene/attributes/marker.h"
-#include "nyxfilesdk/scene/attributes/null.h"
-#include "nyxfilesdk/scene/attributes/optical_reference.h"
-#include "nyxfilesdk/scene/attributes/skeleton.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 
 #include <algorithm>
-#include <map>
-#include <ranges>
 #include <set>
 #include <utility>
 
