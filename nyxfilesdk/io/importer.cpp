@@ -13,7 +13,6 @@
 #include "nyxfilesdk/fileio/streams/file.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
 #include "nyxfilesdk/io/nyx_version.h"
-#include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/io/out_of_memory.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
@@ -24,7 +23,6 @@
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/settings/axis_system.h"
-#include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/scene/statistics.h"
 
 // The importer opens a file once, for its options or its content, and keeps what it has learnt from it until

@@ -15,7 +15,6 @@
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/prepared_document.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
-#include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/utilities/images/document_videos.h"

@@ -15,7 +15,6 @@
 #include "nyxfilesdk/scene/attributes/null.h"
 #include "nyxfilesdk/scene/attributes/optical_reference.h"
 #include "nyxfilesdk/scene/attributes/skeleton.h"
-#include "nyxfilesdk/scene/nodes/node_data.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 
 // What a node carries: its attributes and materials.

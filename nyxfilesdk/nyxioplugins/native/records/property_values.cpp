@@ -1,7 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/records/property_values.h"
 
 #include "nyxfilesdk/base/text/ascii.h"
-#include "nyxfilesdk/base/time/time_value.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
