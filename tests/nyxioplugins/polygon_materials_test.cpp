@@ -922,6 +922,7 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              scene.SetPeripheral(&file);
              EXPECT_GT(scene.UnloadContent(), 0);
              Carry(&scene, kVersion7)->Destroy();
+             EXPECT_FALSE(node.GetMesh()->ContentIsLoaded());
              scene.LoadContent();
              scene.SetPeripheral(nullptr);
              AddMaterials(node, "ycm");
