@@ -3,6 +3,7 @@
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/inner_documents.h"
 #include "nyxfilesdk/documents/xref_manager.h"
+#include "nyxfilesdk/fileio/directory.h"
 #include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/geometry/deformers/vertex_cache.h"
@@ -12,6 +13,8 @@
 #include "nyxfilesdk/scene/container.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 #include "nyxfilesdk/utilities/images/video.h"
+
+#include <algorithm>
 
 namespace nyxsdk_cm_infra
 {
@@ -104,7 +107,26 @@ bool KeepFile(KString& name, const KNyxXRefManager& xrefs, const KFolders& forme
     return true;
 }
 
+/// The same for a full name, in the copy of a project.
+bool NameCopy(KString& name, const KString& formerPlace, const KString& place)
+{
+    if (GetIsRelativePath(name) || formerPlace.IsEmpty() || formerPlace == place)
+        return false;
+    const KString copy = MakeFullPath(place, GetRelativeFilePath(formerPlace, name));
+    if (copy == name || !FileExist(copy) || DescribeContent(copy) != DescribeContent(name))
+        return false;
+    name = copy;
+    return true;
+}
+
 } // namespace
+
+KString GetPlace(const KFolders& folders)
+{
+    const auto place = std::ranges::find_if(
+        folders, [](const KString& folder) { return !folder.View().ends_with(".qmd/"); });
+    return place == folders.end() ? KString() : *place;
+}
 
 void ChangeFileNames(KNyxObject& object, const std::function<bool(KString& name)>& change)
 {
@@ -196,8 +218,11 @@ void KKeptFiles::Keep() const
         const KFolders folders = KNyxXRefManager::GetFolders(document);
         if (folders == formerFolders)
             continue;
-        for (int i = 0; KNyxObject* member = document->GetMember(i); ++i)
+        const KString formerPlace = GetPlace(formerFolders), place = GetPlace(folders);
+        for (int i = 0; KNyxObject* member = document->GetMember(i); ++i) {
             KeepFiles(*member, formerFolders, folders);
+            ChangeFileNames(*member, [&](KString& name) { return NameCopy(name, formerPlace, place); });
+        }
     }
 }
 

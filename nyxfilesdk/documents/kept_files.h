@@ -25,6 +25,8 @@ void ChangeFileNames(KNyxObject& object, const std::function<bool(KString& name)
 
 /// As KNyxXRefManager::GetFolders lists them.
 using KFolders = std::vector<KString>;
+/// That of the document's file, where a file that is missing would lie. Empty for a document without one.
+KString GetPlace(const KFolders& folders);
 
 /// For the names that the object itself has. Those before its move counted from the former folders, and
 /// become full where there are no new ones. Returns the former texts by the new ones.
@@ -42,7 +44,8 @@ void ForgetFolders(KNyxObject& object);
 /// For a copy that has got the properties of its source.
 void KeepFilesOfSource(const KNyxObject& source, KNyxObject& copy);
 
-/// The same for a document with all that it holds: made before its place changes, and asked afterwards.
+/// The same for a document with all that it holds: made before its place changes, and asked afterwards. That
+/// may be in a copy of its project: where an equal file lies at the same way, this one is named.
 class KKeptFiles
 {
 public:

@@ -208,9 +208,8 @@ KString KNyxXRefManager::GetFullUrl(const KString& url, const std::vector<KStrin
     if (GetResolvedUrl(url, folders, path))
         return path;
     // A missing file belongs beside that of the document, and not among the media from inside it.
-    const auto place = std::ranges::find_if(
-        folders, [](const KString& folder) { return !folder.View().ends_with(".qmd/"); });
-    return place == folders.end() || place->IsEmpty() ? url : KFullPath(MakeFullPathNoClean(*place, url));
+    const KString place = GetPlace(folders);
+    return place.IsEmpty() ? url : KFullPath(MakeFullPathNoClean(place, url));
 }
 
 /// Empty when the URL leads nowhere.

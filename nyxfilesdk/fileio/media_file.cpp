@@ -79,11 +79,11 @@ KString MakeFolders(const KString& top, std::span<const KString> steps)
 class KBlockReader
 {
 public:
-    explicit KBlockReader(const char* name)
+    explicit KBlockReader(const char* name, int64_t mostBytes = 1 << 20)
     {
         if (platform::GetStatus(name, mStatus) && mStatus.mIsFile &&
             mFile.Open(name, platform::KDiskFile::eRead))
-            mBlock.resize(size_t(std::clamp<int64_t>(mStatus.mSize, 4 << 10, 1 << 20)));
+            mBlock.resize(size_t(std::clamp<int64_t>(mStatus.mSize, 4 << 10, mostBytes)));
     }
 
     /// Empty at the end, and after a failure.
@@ -97,6 +97,7 @@ public:
         mPosition += count;
         return {mBlock.data(), size_t(count)};
     }
+    void MoveTo(int64_t position) { mPosition = position; }
     bool IsGood() const { return mFile.IsOpen(); }
     int64_t GetSize() const { return mStatus.mSize; }
 
@@ -228,6 +229,19 @@ bool HaveSameContent(const char* file, const char* other)
             return first.IsGood() && second.IsGood();
     }
     return false;
+}
+
+size_t DescribeContent(const char* file)
+{
+    constexpr int64_t kPieces = 16, kPieceSize = 64 << 10;
+    KBlockReader input(file, kPieceSize);
+    size_t sum = input.IsGood() ? size_t(input.GetSize()) + 1 : 0;
+    const int64_t step = std::max(input.GetSize() / kPieces, kPieceSize);
+    for (int64_t place = 0; place < input.GetSize() && input.IsGood(); place += step) {
+        input.MoveTo(place);
+        sum = sum * 31 + std::hash<std::string_view>()(input.Next());
+    }
+    return sum;
 }
 
 KScratchFolder::KScratchFolder(const KString& parent) : mPath(platform::MakePrivateFolder(parent, "nyx")) {}

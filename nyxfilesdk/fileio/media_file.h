@@ -97,6 +97,9 @@ bool IsPrivateCopy(const KString& path);
 
 /// Whether both are regular files with the same bytes.
 bool HaveSameContent(const char* file, const char* other);
+/// A number for the size of a file and for pieces from all over it, where reading all of many files would
+/// take long: pictures, films and simulations often begin alike. 0 when there is none.
+size_t DescribeContent(const char* file);
 
 /// A new folder for this user alone, which is removed with all that it holds.
 class KScratchFolder

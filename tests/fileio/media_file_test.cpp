@@ -81,3 +81,18 @@ TEST(MediaFile, CopiesWholeRegularFilesOrNothing)
     }
     EXPECT_TRUE(Read(top.Buffer() + std::string("copy")) == large);
 }
+
+TEST(MediaFile, IsDescribedLikeNoOtherThatBeginsAndEndsAlike)
+{
+    const KScratchFolder scratch;
+    const KString& top = scratch.GetPath();
+    const KString files[] = {top + "plate", top + "copy", top + "other"};
+    std::string content(5 << 20, 0); // black bars above and below
+    for (const KString& file : files) {
+        std::fill(content.begin() + (2 << 20), content.end() - (2 << 20), file == files[2] ? 'b' : 'a');
+        std::ofstream(file.Buffer()) << content;
+    }
+    EXPECT_EQ(DescribeContent(files[0]), DescribeContent(files[1]));
+    EXPECT_NE(DescribeContent(files[0]), DescribeContent(files[2]));
+    EXPECT_EQ(DescribeContent(top + "missing"), 0u);
+}

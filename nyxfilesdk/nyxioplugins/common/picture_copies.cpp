@@ -20,18 +20,6 @@ std::string_view Cut(std::string_view text, size_t most)
     return text.substr(0, most);
 }
 
-/// Files of other sizes, or with other bytes in the middle, get other numbers. Many begin alike.
-size_t DescribeContent(const KString& path)
-{
-    char middle[4096];
-    platform::KFileStatus status;
-    platform::KDiskFile file;
-    if (!platform::GetStatus(path, status) || !status.mIsFile || !file.Open(path, platform::KDiskFile::eRead))
-        return 0;
-    const int64_t count = std::max<int64_t>(file.Read(middle, sizeof middle, status.mSize / 2), 0);
-    return std::hash<std::string_view>()({middle, size_t(count)}) + size_t(status.mSize);
-}
-
 } // namespace
 
 KString KPictureCopies::Add(const KNyxTexture& texture)

@@ -282,7 +282,19 @@ TEST_P(Media, AreFoundAfterTheirProjectWasMoved)
     EXPECT_EQ(GetPicture(Import(), "wood"), "old/maps/w.png");
 }
 
-TEST_P(Media, OfACopiedProjectAreItsOwn)
+TEST_P(Media, ThatTexturesShareHaveOneWayFromEachFile)
+{
+    KNyxTexture* first = AddTexture("first", "in/wood.png");
+    fs::create_directory(mFolder / "out");
+    for (const char* file : {"in/scene.nyx", "out/scene.nyx"}) {
+        mPath = mFolder / file;
+        Export(mScene);
+        KNyxTexture::Create(mScene, file)->ConnectSrcObject(first->GetSrcObject<KNyxVideo>());
+    }
+    EXPECT_EQ(Read(mPath.c_str()).find("\"wood.png\""), std::string::npos) << "as seen from the first file";
+}
+
+TEST_P(Media, OfACopiedProjectAreItsOwnOnceTheFirstOneIsGone)
 {
     Embed(false);
     AddTexture("wood", "house/maps/w.png");
@@ -291,12 +303,17 @@ TEST_P(Media, OfACopiedProjectAreItsOwn)
     mPath = mFolder / "house/shots/scene.nyx";
     Export(mScene);
     fs::copy(mFolder / "house", mFolder / "villa", fs::copy_options::recursive);
-    std::ofstream(mFolder / "villa/maps/w.png") << "repainted";
+    // A single scene that comes into another project shows none of that.
+    MakePicture("other/maps/w.png"), MakePicture("other/maps/gobo.png"),
+        fs::create_directory(mFolder / "other/shots");
+    fs::copy(mPath, mFolder / "other/shots");
+    mPath = mFolder / "other/shots/scene.nyx";
+    EXPECT_EQ(ListPictures(*Import()), "lamp: house/maps/gobo.png, wood: house/maps/w.png, ");
     mPath = mFolder / "villa/shots/scene.nyx";
     Export(Import());
-    EXPECT_EQ(ListPictures(*Import()), "lamp: house/maps/gobo.png, wood: repainted, ");
+    Export(Import());
     fs::remove_all(mFolder / "house");
-    EXPECT_EQ(ListPictures(*Import()), "lamp: house/maps/gobo.png, wood: repainted, ");
+    EXPECT_EQ(ListPictures(*Import()), "lamp: house/maps/gobo.png, wood: house/maps/w.png, ");
 
     // Pictures that are collected in another folder leave the former one free.
     mScene = Import();
@@ -306,7 +323,7 @@ TEST_P(Media, OfACopiedProjectAreItsOwn)
     fs::remove(mFolder / "villa/maps/w.png");
     fs::rename(mFolder / "villa", mFolder / "sent");
     mPath = mFolder / "sent/shots/scene.nyx";
-    EXPECT_EQ(GetPicture(Import(), "wood"), "repainted");
+    EXPECT_EQ(GetPicture(Import(), "wood"), "house/maps/w.png");
 }
 
 TEST_P(Media, OfACacheThatWasMadeAnewAreTheNewOnes)
@@ -354,6 +371,7 @@ TEST_P(Media, StayThoseOfTheProjectWhenASceneComesBackFromACopy)
     mScene = Import();
     mPath = mFolder / "house/shots/scene.nyx";
     Export(mScene);
+    EXPECT_STREQ(mScene->GetTexture("wood")->GetFileName(), (mFolder / "house/maps/w.png").c_str());
     Export(mScene);
     fs::remove_all(mFolder / "backup");
     EXPECT_EQ(ListPictures(*Import()), "lamp: house/maps/gobo.png, wood: house/maps/w.png, ");

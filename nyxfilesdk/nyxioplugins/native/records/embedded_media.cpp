@@ -168,9 +168,13 @@ KString FindMovedFile(KRecordReader& in, const KString& name, const KString& way
     const KString path = KFullPath(in.GetFile().GetFullFilePath(name)), ownPath = GetFullName(in.GetFile());
     const KString medium = GetPathInFolder(ChangeFileExtension(ownPath, ".qmd"),
                                            GetIsRelativePath(name) ? name : GetNameInMediaFolder(name));
+    const bool isThere = !GetIsRelativePath(name) && FileExist(path);
     for (const KString& place : {way, name, medium}) {
-        if (const KString found = place.IsEmpty() ? place : in.FindFile(place); !found.IsEmpty())
-            return found == path ? name : found;
+        const KString found = place.IsEmpty() ? place : in.FindFile(place);
+        if (found == path)
+            return name;
+        if (!found.IsEmpty() && (!isThere || DescribeContent(found) == DescribeContent(path)))
+            return found;
     }
     const KString moved = in.FindMovedFile(name);
     const KNyxDocumentInfo* info = in.GetDocument()->GetDocumentInfo();

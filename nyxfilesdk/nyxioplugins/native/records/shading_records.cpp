@@ -112,9 +112,10 @@ void ReadMappingType(KRecordReader& in, const char* name, T& texture)
 
 void WriteRelativeName(KRecordWriter& out, const char* name, KNyxTexture& texture)
 {
-    const KString relativeName = texture.GetRelativeFileName();
-    const bool isOfVideo = texture.GetSrcObject<KNyxVideo>() && GetIsRelativePath(relativeName);
-    out.Put(name, isOfVideo ? relativeName : GetWay(out, texture, texture.GetFileName(), relativeName));
+    const auto* video = texture.GetSrcObject<KNyxVideo>(texture.GetSrcObjectCount<KNyxVideo>() - 1);
+    const bool knowsWay = video && KNyxXRefManager::GetHolder(video->Path) == video; // it was written before
+    out.Put(name, knowsWay ? video->GetRelativeFileName()
+                           : GetWay(out, texture, texture.GetFileName(), texture.GetRelativeFileName()));
 }
 
 /// An instance whose record tells no name has those of its original. LeaveFormerPicture gives a missing one
