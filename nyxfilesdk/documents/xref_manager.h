@@ -74,10 +74,7 @@ public:
     static std::vector<KString> GetFolders(const KNyxDocument* document);
     /// The full path of what a relative URL leads to from the document, also where nothing is. One in a
     /// document without a file stays as it is then, and so do all others.
-    KString GetFullUrl(const KString& url, const KNyxDocument* document) const
-    {
-        return GetFullUrl(url, GetFolders(document));
-    }
+    KString GetFullUrl(const KString& url, const KNyxDocument* document) const;
     KString GetFullUrl(const KString& url, const std::vector<KString>& folders) const;
 
     // Each of these looks for a file or folder and returns whether there is one. What is found has its full

@@ -506,6 +506,8 @@ void KTakeStacks::AddTakes(KNyxDocument& document)
         AddKeys(spans, *object);
     for (const KNyxTakeNodeContainer* object : objects) {
         mHasDefaultKeys |= CountKeys(object->GetDefaultTakeNode()->FindKFCurveNode()) > 0;
+        if (object->GetTakeNodeCount() == 1)
+            continue;
         const std::vector<KNyxProperty> animatable = ListProperties(*object, eFlagAnimatable);
         const std::vector<KNyxProperty> animated = ListProperties(*object, eFlagAnimated);
         for (int i = 1; i < object->GetTakeNodeCount(); ++i) {
