@@ -55,7 +55,8 @@ public:
     virtual bool AreAllExternalDocumentsStillValid() const;
     /// Whether all were when the last reference to each was met.
     virtual bool WereAllExternalDocumentsValid() const { return mData.mWereAllValid; }
-    /// Destroys the documents that the listener has loaded, and no others. All links to them end.
+    /// Destroys the documents that the listener has loaded, and no others. Scenes follow libraries again once
+    /// they are saved and opened anew.
     virtual void UnloadExternalDocuments();
     /// Loads the document, unless the manager has it, or has one of that name and the file is not there. A
     /// document whose parent is missing waits for it.

@@ -273,6 +273,43 @@ TEST_P(Links, LeadBackToTheSceneThroughALibraryThatWasOpenedFirst)
     EXPECT_EQ(GetValues(), values);
 }
 
+TEST_P(Links, LeadToALibraryThatIsClosedBeforeTheSceneIsSaved)
+{
+    std::ofstream(mFolder / "oak.png") << "oak";
+    for (const bool isCollapsed : {false, true}) {
+        SCOPED_TRACE(isCollapsed);
+        auto* props = KNyxLibrary::Create(mManager, "props");
+        auto* chair = KNyxNode::Create(props, "chair");
+        auto* oak = AddMaterial(props, "oak", 5);
+        auto* picture = KNyxTexture::Create(props, "picture");
+        picture->SetFileName("oak.png");
+        oak->FindProperty("DiffuseColor").ConnectSrcObject(picture);
+        chair->AddMaterial(oak);
+        SaveAs(props, "props.nyx");
+        mScene->GetRootNode()->AddChild(KNyxCast<KNyxNode>(props->CloneAsset(chair, mScene)));
+        const std::map<std::string, double> values = GetValues();
+        props->Destroy();
+        EXPECT_EQ(GetValues(), values);
+        mIsCollapsed = isCollapsed;
+        SaveAs(mScene, "scene.nyx");
+
+        const bool isFollowing = IsVersion6() || !isCollapsed;
+        std::filesystem::rename(mFolder / "props.nyx", mFolder / "away.nyx");
+        OpenElsewhere();
+        EXPECT_EQ(GetValues(), values);
+        EXPECT_EQ(mNotices.IsEmpty(), !isFollowing) << mNotices;
+        EXPECT_EQ(mScene->GetTexture("picture")->GetFileName(), (mFolder / "oak.png").c_str());
+        std::filesystem::rename(mFolder / "away.nyx", mFolder / "props.nyx");
+        OpenElsewhere([&] {
+            props = OpenLibrary("props");
+            props->GetSrcObject<KNyxSurfacePhong>()->GetShininess().Set(8.0);
+        });
+        EXPECT_EQ(GetValues()["oak"], isFollowing ? 8 : 5);
+        EXPECT_EQ(mNotices, "");
+        mScene = KNyxScene::Create(mManager, "scene");
+    }
+}
+
 TEST_P(Links, FindALibraryThatEachProgramMakesAnew)
 {
     KNyxSurfacePhong* tin = nullptr;
@@ -747,18 +784,24 @@ TEST_P(Links, BringThePictureOfAThingThatWasPlacedBeforeItHadAVideo)
 {
     if (mFormat == kNyx6Formats[1])
         return; // holds no media
-    std::ofstream(mFolder / "oak.png") << "oak";
-    auto* maps = KNyxLibrary::Create(mManager, "maps");
-    auto* oak = KNyxTexture::Create(maps, "oak");
-    oak->SetFileName((mFolder / "oak.png").c_str());
-    maps->CloneAsset(oak, mScene);
-    SaveAs(maps, "maps.nyx");
-    KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", true);
-    SaveAs(mScene, "scene.nyx");
-    for (const char* name : {"maps.nyx", "oak.png"})
-        std::filesystem::remove(mFolder / name);
-    OpenElsewhere();
-    EXPECT_TRUE(std::filesystem::exists(mScene->GetTexture("oak")->GetFileName().Buffer()));
+    for (const bool isClosed : {false, true}) {
+        std::filesystem::remove_all(mFolder / "scene.qmd");
+        std::ofstream(mFolder / "oak.png") << "oak";
+        mScene = KNyxScene::Create(mManager, "scene");
+        auto* maps = KNyxLibrary::Create(mManager, "maps");
+        auto* oak = KNyxTexture::Create(maps, "oak");
+        oak->SetFileName((mFolder / "oak.png").c_str());
+        maps->CloneAsset(oak, mScene);
+        SaveAs(maps, "maps.nyx");
+        if (isClosed)
+            maps->Destroy();
+        KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", true);
+        SaveAs(mScene, "scene.nyx");
+        for (const char* name : {"maps.nyx", "oak.png"})
+            std::filesystem::remove(mFolder / name);
+        OpenElsewhere();
+        EXPECT_TRUE(std::filesystem::exists(mScene->GetTexture("oak")->GetFileName().Buffer())) << isClosed;
+    }
 }
 
 TEST_P(Links, KeepAPictureThatIsCalledLikeThatOfTheirLibrary)
