@@ -118,6 +118,11 @@ KString GetNotices(const auto& io)
     return notices;
 }
 
+KString GetCause(const auto& io)
+{
+    return KString(io.GetLastErrorString()).UnPad(KString::eRight) + "\n" + GetNotices(io);
+}
+
 /// What the new file would replace must not be what the old one, or another, is made of.
 void CheckNames(const char* in, const char* out)
 {
@@ -149,7 +154,7 @@ bool HasLosses(const KString& notices)
 {
     std::istringstream lines(notices.Buffer());
     for (std::string line; std::getline(lines, line);) {
-        if (!line.ends_with("shown as it was saved"))
+        if (!line.ends_with("shown as they were saved"))
             return true;
     }
     return false;
@@ -170,7 +175,7 @@ void Read(KNyxScene* scene, const char* in)
     KNyxExternalDocRefListener libraries(*manager, KFullPath(in));
     libraries.Bind(*scene, &KNyxExternalDocRefListener::HandleEvent);
     if (!importer->Initialize(in) || !importer->Import(scene))
-        Fail(failure + importer->GetLastErrorString() + "\n" + GetNotices(*importer));
+        Fail(failure + GetCause(*importer));
     // Each notice of a native file names a part of the scene that did not arrive, but for things of libraries
     // that are away: the file has their values. Files of other programs often hold what no scene can.
     const KString notices = GetNotices(*importer);
@@ -190,11 +195,13 @@ void CopyPictures(const KNyxDocument& document, const KString& folder, bool isCo
         const bool isThere =
             document.GetNyxSdkManager()->GetXRefManager().GetResolvedUrl(path, &document, path);
         const std::string way = fs::path(path.Buffer()).lexically_relative(folder.Buffer());
-        const bool isInside = isThere && !way.starts_with("..") && way.find(".qmd/") == way.npos;
-        const KString name = isInside ? KString(way.c_str()) : copies.Add(*texture);
-        path = MakeFullPath(folder, name);
-        if (!name.IsEmpty() && FileExist(path)) {
-            texture->SetFileName(isCollada ? name : path);
+        const bool isInside = !way.starts_with("..") && way.find(".qmd/") == way.npos;
+        // Also tells of a missing picture, which keeps its place in the folder.
+        KString name = isInside && isThere ? KString() : copies.Add(*texture);
+        if (isInside)
+            name = way.c_str();
+        if (!name.IsEmpty()) {
+            texture->SetFileName(isCollada ? name : MakeFullPath(folder, name));
             texture->SetRelativeFileName(name);
         }
     }
@@ -209,7 +216,7 @@ KString WriteVersion5(KNyxScene* scene, const char* out, const Form& form)
     writer.SetFileExportVersion("NYX53_QZ55"); // bakes the pivots, which would else be lost
     const KNyxObjectOwner<KNyxStreamOptions> options = writer.GetWriteOptions();
     if (!writer.FileCreate(out) || !writer.Write(scene, options))
-        Fail(KString(out) + " can't be written: " + writer.GetLastErrorString() + "\n" + GetNotices(writer));
+        Fail(KString(out) + " can't be written: " + GetCause(writer));
     return GetNotices(writer);
 }
 
@@ -218,8 +225,7 @@ KString Export(KNyxScene* scene, const char* out, int format)
     const KNyxObjectOwner<KNyxExporter> exporter = KNyxExporter::Create(scene->GetNyxSdkManager(), "");
     exporter->SetFileFormat(format);
     if (!exporter->Initialize(out) || !exporter->Export(scene))
-        Fail(KString(out) + " can't be written: " + exporter->GetLastErrorString() + "\n" +
-             GetNotices(*exporter));
+        Fail(KString(out) + " can't be written: " + GetCause(*exporter));
     return GetNotices(*exporter);
 }
 

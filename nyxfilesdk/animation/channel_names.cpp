@@ -20,8 +20,9 @@ static constexpr KSpecialChannel kSpecialChannels[] = {
 
 const KSpecialChannel* FindSpecialChannel(const char* propertyName)
 {
+    const std::string_view name = KString::ViewOf(propertyName);
     for (const KSpecialChannel& channel : kSpecialChannels) {
-        if (KString::ViewOf(propertyName) == channel.mProperty)
+        if (name == channel.mProperty)
             return &channel;
     }
     return nullptr;

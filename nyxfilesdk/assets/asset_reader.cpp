@@ -7,7 +7,6 @@
 #include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/options/stream_options.h"
-#include "nyxfilesdk/manager/sdk_manager.h"
 
 namespace nyxsdk_cm_infra
 {

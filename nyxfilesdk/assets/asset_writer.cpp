@@ -16,7 +16,6 @@
 #include "nyxfilesdk/messages/log_message.h"
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/nyxioplugins/native/export_options.h"
-#include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/utilities/images/document_videos.h"
 #include "nyxfilesdk/utilities/images/video.h"
 #include "nyxfilesdk/utilities/xref_copy.h"

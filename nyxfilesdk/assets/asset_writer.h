@@ -9,7 +9,8 @@ class KNyxLibrary;
 class KNyxProcessorXRefCopy;
 class KNyxSdkManager;
 
-/// Writes libraries of assets into native files, alone or with their media.
+/// Writes libraries of assets into native files, alone or with their media. One that uses others is saved by
+/// a KNyxExporter, or may follow them no longer.
 class NYXSDK_API KNyxAssetWriter
 {
 public:

@@ -86,7 +86,7 @@ public:
     /// Where the document has an animation stack of that name, the new takes begin with the keys of its first
     /// layer.
     bool CreateTake(const char* name);
-    /// An animation stack of that name stays, and with it the motion in files: it is to be destroyed as well.
+    /// An animation stack of that name ends as well, with all its motion.
     bool RemoveTake(const char* name);
     /// The name is kept even when not all members have such a take.
     bool SetCurrentTake(const char* name);

@@ -49,11 +49,12 @@ public:
     /// What goes with an asset: all but descriptions of user interfaces, implementations, binding tables and
     /// swatch scenes.
     static KNyxCriteria GetAssetDependentsFilter();
-    /// Takes the assets over from another library, with what they depend on. False when any stayed there.
+    /// Takes the assets over from another library, with what they depend on. Media that they name by full
+    /// paths stay where they are. False when any asset stayed there.
     bool ImportAssets(KNyxLibrary* source) { return ImportAssets(source, GetAssetCriteriaFilter()); }
     bool ImportAssets(KNyxLibrary* source, const KNyxCriteria& criteria);
     /// Clones an asset, of any library, into a container together with what it depends on. The clones are
-    /// instances: they have from the library what they don't change, and need it as long as they live.
+    /// instances: they have from the library what they don't change, and follow it as long as it is open.
     KNyxObject* CloneAsset(KNyxObject* asset, KNyxObject* container) const;
 
     /// What the names of the XLIFF files begin with. When it was not set, the name of the library's file up

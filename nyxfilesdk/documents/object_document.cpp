@@ -1,4 +1,3 @@
-#include "nyxfilesdk/animation/takes/take_node_container.h"
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/kept_files.h"

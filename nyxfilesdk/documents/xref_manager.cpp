@@ -190,9 +190,10 @@ std::vector<KString> KNyxXRefManager::GetFolders(const KNyxDocument* document)
             continue;
         if (const KString embedded = info->DocumentEmbeddedUrl.Get().ConvertToFileName(); !embedded.IsEmpty())
             add(GetCleanFolder(embedded));
-        for (const KString& file : info->GetFileNames()) {
-            add(GetCleanFolder(ExtractDirectoryFromFilePath(file)));
-            add(GetMediaFolder(file));
+        for (const KString& name : info->GetFileNames()) {
+            const KString file = KCleanPath(name);
+            add(MakeFullPathNoClean(ExtractDirectoryFromFilePath(file), ""));
+            add(ChangeFileExtension(file, ".qmd") + "/");
         }
     }
     if (document && folders.empty())
@@ -202,7 +203,8 @@ std::vector<KString> KNyxXRefManager::GetFolders(const KNyxDocument* document)
 
 KString KNyxXRefManager::GetFullUrl(const KString& url, const KNyxDocument* document) const
 {
-    return GetIsRelativePath(url) ? GetFullUrl(url, GetFolders(document)) : url;
+    // Most names need no folders.
+    return url.IsEmpty() || !GetIsRelativePath(url) ? url : GetFullUrl(url, GetFolders(document));
 }
 
 KString KNyxXRefManager::GetFullUrl(const KString& url, const std::vector<KString>& folders) const
@@ -249,7 +251,9 @@ bool KNyxXRefManager::GetResolvedUrl(const char* url, KString& resolved) const
 bool KNyxXRefManager::GetResolvedUrl(const char* url, const KNyxDocument* document, KString& resolved) const
 {
     const bool isThere = url && !GetIsRelativePath(url) && UrlExist(url);
-    return GetResolvedUrl(url, isThere ? std::vector<KString>() : GetFolders(document), resolved);
+    if (isThere)
+        resolved = KFullPath(url);
+    return isThere || GetResolvedUrl(url, GetFolders(document), resolved);
 }
 
 bool KNyxXRefManager::GetResolvedUrl(const char* url, const std::vector<KString>& folders,

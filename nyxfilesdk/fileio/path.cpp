@@ -69,6 +69,7 @@ struct ParsedPath
         else if (path.starts_with('/'))
             root = "/";
 
+        names.reserve(16);
         KTokenWalker tokens(path.substr(drive.size()), kSeparators);
         for (std::string_view name; tokens.Next(name);) {
             if (name == ".." && names.size() > stepsUp) {

@@ -35,7 +35,9 @@ struct KNyxExternalDocRefListenerData
 ///     listener.Bind(*scene, &KNyxExternalDocRefListener::HandleEvent);
 ///     importer->Import(scene);
 ///
-/// What it loads belongs to the manager. It remembers the date of each file, to tell whether one has changed.
+/// What it loads belongs to the manager. Who shows such a document takes that one: the scene doesn't follow
+/// another one from the same file. The listener remembers the date of each file, to tell whether one has
+/// changed.
 ///
 /// A reference means a file: a document of that name that was read from another file is none for it. A file
 /// that can't be read is tried again after SetDocumentFilePath or UnloadExternalDocuments.
@@ -53,7 +55,8 @@ public:
     virtual bool AreAllExternalDocumentsStillValid() const;
     /// Whether all were when the last reference to each was met.
     virtual bool WereAllExternalDocumentsValid() const { return mData.mWereAllValid; }
-    /// Destroys the documents that the listener has loaded, and no others.
+    /// Destroys the documents that the listener has loaded, and no others. Scenes follow libraries again once
+    /// they are saved and opened anew.
     virtual void UnloadExternalDocuments();
     /// Loads the document, unless the manager has it, or has one of that name and the file is not there. A
     /// document whose parent is missing waits for it.

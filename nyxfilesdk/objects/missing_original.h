@@ -28,9 +28,9 @@ struct KDocumentPlace
     std::vector<KFile> files; // of the document and of those around it, as far as they have one
 };
 
-/// An object that others were made from, and whose document was not there when these were read. An object
-/// without a document takes its place until the last of them ends, so that files still refer to the missing
-/// one.
+/// An object that others were made from, and whose document was not there when these were read, or has ended
+/// since. An object without a document takes its place until the last of them ends, so that files still refer
+/// to the missing one.
 struct KMissingOriginal
 {
     KDocumentPlace place;

@@ -70,7 +70,7 @@ public:
     int GetNodeCount() const;
     KNyxNode* GetNode(int index) const;
     bool AddNode(KNyxNode* node);
-    bool RemoveNode(KNyxNode* node);
+    bool RemoveNode(KNyxNode* node); // its meshes and materials stay, until AddChild takes it elsewhere
     /// Goes through all nodes: who looks for many makes a map first.
     KNyxNode* FindNodeByName(const KString& name) const;
 

@@ -15,7 +15,8 @@ namespace nyxsdk_cm_infra
 ///
 /// This gives a character another one, with bones, skins, materials and motion of its own. The hero is the
 /// node above both its mesh and its bones. Bones that lie elsewhere come along without the nodes above them,
-/// so the mesh may stand in another place or have another size:
+/// so the mesh may stand in another place or have another size. So does what a camera looks at: who copies
+/// the camera alone takes its target off for that, and then gives it to both.
 ///
 ///     KNyxObject* twin = KCloneNyxObject(hero, scene, KNyxCloneManager::sConnectToClone, 0,
 ///                                        KNyxObject::eCloneCopy, {}, 255);

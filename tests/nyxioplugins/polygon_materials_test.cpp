@@ -922,6 +922,7 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              scene.SetPeripheral(&file);
              EXPECT_GT(scene.UnloadContent(), 0);
              Carry(&scene, kVersion7)->Destroy();
+             EXPECT_FALSE(node.GetMesh()->ContentIsLoaded());
              scene.LoadContent();
              scene.SetPeripheral(nullptr);
              AddMaterials(node, "ycm");
@@ -1234,6 +1235,15 @@ TEST_F(PolygonMaterials, StayOnANodeJustMade)
              AddMaterials(node, "y");
          },
          "bbg"},
+        {"is drawn with an unused one, and exchanges red",
+         {0, 0, 1},
+         "rgb",
+         [&](auto& node) {
+             Draw(node);
+             node.RemoveMaterial(node.GetMaterial(0));
+             AddMaterials(node, "y");
+         },
+         "yyg"},
         {"exchanges both, writes the indices, and adds one",
          {0, 0, 1},
          "rg",

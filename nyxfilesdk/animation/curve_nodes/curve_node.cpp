@@ -210,9 +210,9 @@ KFCurveNode* KFCurveNode::FindStep(std::string_view name) const
 {
     KDataType* dataType = GetTransformType(name);
     for (KFCurveNode* child : mChildren) {
-        if (EqualNoCase(child->GetName(), name) || (dataType && child->GetDataType() == dataType))
+        if (EqualNoCase(child->mNames->mName.View(), name) || (dataType && child->GetDataType() == dataType))
             return child;
-        if (KFCurveNode* found = child->FindStep(name))
+        if (KFCurveNode* found = child->mChildren.GetCount() > 0 ? child->FindStep(name) : nullptr)
             return found;
     }
     return nullptr;

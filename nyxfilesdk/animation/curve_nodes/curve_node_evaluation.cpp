@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 // What a channel shows at a time: its time warp gives the time for its curves, and each of its layers is
 // combined with what is there by then. Rotations that take the shortest way go from key to key as a whole

@@ -12,7 +12,8 @@ class KSet;
 // Settings of the whole process: change them from one thread. Those without a comment are for hosts; the
 // library does not read them.
 
-/// The period at which readers of older files bake layers and time warps.
+/// The time between keys where layers and time warps are baked, as for COLLADA and files of version 7: 1/30
+/// s, or what a host with another frame rate sets.
 NYXSDK_API KTime KFCURVE_GetPlotPeriod();
 NYXSDK_API void KFCURVE_SetPlotPeriod(KTime period);
 

@@ -4,7 +4,6 @@
 #include "nyxfilesdk/animation/curves/far_slopes.h"
 #include "nyxfilesdk/animation/curves/segment_slopes.h"
 
-#include <algorithm>
 #include <cmath>
 #include <vector>
 

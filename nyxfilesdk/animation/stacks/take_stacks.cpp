@@ -57,13 +57,16 @@ KCurves GetCurves(const KFCurveNode& channel, const KNyxProperty& property)
     return curves;
 }
 
-/// Whether a curve has lost its keys: those that a stack has for it are not to come back.
-bool HasLostKeys(const KFCurveNode* channel)
+/// Whether the channel of a take counts for its property, and not what the stack of the take's name has: it
+/// has keys, or has lost them.
+bool ComesBeforeStack(const KFCurveNode* channel)
 {
-    bool hasLost = false;
+    bool comesFirst = false;
     if (channel)
-        ForEachCurve(*channel, nullptr, true, [&](const KFCurve& curve) { hasLost |= curve.HasLostKeys(); });
-    return hasLost;
+        ForEachCurve(*channel, nullptr, true, [&](const KFCurve& curve) {
+            comesFirst |= curve.KeyGetCount() > 0 || curve.HasLostKeys();
+        });
+    return comesFirst;
 }
 
 /// The curves with keys that a layer has for a property.
@@ -118,28 +121,21 @@ bool AreEqual(const KFCurveKey& a, const KFCurveKey& b)
                                isEqual);
 }
 
-/// A curve of a take without keys is none in a stack, or one with its value as the only key.
-bool AreEqual(const KFCurve* inTake, const KFCurve* inStack)
+/// A curve without keys is as good as none.
+bool AreEqual(const KFCurve* a, const KFCurve* b)
 {
-    const int count = CountKeys(inStack);
-    if (CountKeys(inTake) == 0)
-        return count == 0 || (inTake && count == 1 && inStack->KeyGetValue(0) == inTake->GetValue());
-    if (count != inTake->KeyGetCount())
+    const int count = CountKeys(a);
+    if (CountKeys(b) != count)
         return false;
     for (int i = 0; i < count; ++i) {
-        if (!AreEqual(inTake->KeyGet(i), inStack->KeyGet(i)))
+        if (!AreEqual(a->KeyGet(i), b->KeyGet(i)))
             return false;
     }
     auto getEnds = [](const KFCurve& curve) {
         return std::array{curve.GetPreExtrapolation(), curve.GetPreExtrapolationCount(),
                           curve.GetPostExtrapolation(), curve.GetPostExtrapolationCount()};
     };
-    return getEnds(*inTake) == getEnds(*inStack);
-}
-
-bool AreEqual(const KCurves& inTake, const KCurves& inStack)
-{
-    return std::ranges::equal(inTake, inStack, [](KFCurve* a, KFCurve* b) { return AreEqual(a, b); });
+    return count == 0 || getEnds(*a) == getEnds(*b);
 }
 
 // ---- From a take into a layer
@@ -183,36 +179,36 @@ KNyxAnimCurveNode* CreateCurveNode(KNyxAnimLayer& layer, KNyxProperty& property)
     return node;
 }
 
-/// Gives the layer the channel's keys, and one at the start for each curve without any. Returns for how many
-/// of the keys the layer stands now.
-int CopyChannel(const KFCurveNode& channel, const std::vector<KFCurve*>& poses, KNyxProperty& property,
-                KNyxAnimLayer& layer, KTime start, KReplacedCurves& replaced)
+/// Gives the layer the channel's keys, and one at the start for each pose. What the layer has already stays,
+/// and with it the further layers. Returns whether the layer holds all keys.
+bool CopyChannel(const KFCurveNode& channel, const std::vector<KFCurve*>& poses, KNyxProperty& property,
+                 KNyxAnimLayer& layer, KTime start, KReplacedCurves& replaced)
 {
     const KCurves curves = GetCurves(channel, property);
     int count = 0;
     for (const KFCurve* curve : curves)
         count += CountKeys(curve);
+    const bool isWhole = count == CountKeys(&channel);
 
     const KLayerCurves own(layer, property);
-    const bool hasOwn = HasKeys(own.mCurves) || own.mHasOthers;
-    bool isEqual = count > 0 && hasOwn && AreEqual(curves, own.mCurves);
-    for (size_t i = 0; i < curves.size(); ++i) // also a pose needs a key there
-        isEqual = isEqual && (own.mCurves[i] || std::ranges::find(poses, curves[i]) == poses.end());
-    if (isEqual)
-        return count;
+    if (poses.empty() &&
+        std::ranges::equal(curves, own.mCurves, [](auto* a, auto* b) { return AreEqual(a, b); }))
+        return isWhole;
     Replace(property, layer, replaced);
+    const bool hasOwn = HasKeys(own.mCurves) || own.mHasOthers;
     KNyxAnimCurveNode* node = own.mFirstNode && !hasOwn ? own.mFirstNode : CreateCurveNode(layer, property);
     const auto components = GetComponents(property);
     for (size_t i = 0; node && i < curves.size(); ++i) {
-        if (!curves[i])
+        const bool isPose = std::ranges::find(poses, curves[i]) != poses.end();
+        if (!isPose && CountKeys(curves[i]) == 0)
             continue;
         KNyxAnimCurveNode& holder = components.empty() ? *node : FindOrCreateComponent(*node, components[i]);
         KNyxAnimCurveKFCurve* curve = KNyxAnimCurveKFCurve::Create(&holder, "");
         curve->CopyFrom(*curves[i]);
-        if (curve->KeyGetCount() == 0)
+        if (isPose)
             curve->GetKFCurve().KeyAppendFast(start, curves[i]->GetValue());
     }
-    return node ? count : 0;
+    return node && isWhole;
 }
 
 KNyxAnimLayer* FindOrCreateLayer(KNyxDocument& document, const char* takeName)
@@ -235,9 +231,9 @@ std::vector<KNyxProperty> ListProperties(const KNyxObject& object, eNyxPropertyF
     return properties;
 }
 
-/// Returns for how many of the take's keys the layer stands now. The layer is made when something needs it.
-int CopyTake(const KNyxTakeNode& take, const std::vector<KNyxProperty>& properties, KNyxDocument& document,
-             KNyxAnimLayer*& layer, KTime start, KReplacedCurves& replaced)
+/// Returns whether the layer, which is made when something needs it, holds all keys of the take.
+bool CopyTake(const KNyxTakeNode& take, const std::vector<KNyxProperty>& properties, KNyxDocument& document,
+              KNyxAnimLayer*& layer, KTime start, KReplacedCurves& replaced)
 {
     int count = 0;
     for (KNyxProperty property : properties) {
@@ -248,19 +244,18 @@ int CopyTake(const KNyxTakeNode& take, const std::vector<KNyxProperty>& properti
             NeedsBaking(*channel) ? BakeChannel(*channel, GetAngleRules(*property.GetNyxObject())) : nullptr;
         const KFCurveNode& plain = baked ? *baked : *channel;
         const std::vector<KFCurve*> poses = FindPoses(plain, property, kPrecisionOfCurves);
-        const int keyCount = CountKeys(channel);
-        const bool comesFirst = keyCount > 0 || HasLostKeys(channel);
+        const bool comesFirst = ComesBeforeStack(channel);
         if (!comesFirst && poses.empty())
             continue;
         layer = layer ? layer : FindOrCreateLayer(document, take.GetName());
         if (!comesFirst && !FindKeys(property, *layer).empty())
             continue; // a pose alone replaces no keys
-        if (keyCount == 0 && poses.empty())
+        if (CountKeys(channel) == 0 && poses.empty())
             Replace(property, *layer, replaced);
-        else if (CopyChannel(plain, poses, property, *layer, start, replaced) == CountKeys(&plain))
-            count += keyCount;
+        else if (CopyChannel(plain, poses, property, *layer, start, replaced))
+            count += CountKeys(channel);
     }
-    return count;
+    return count == CountKeys(take.FindKFCurveNode());
 }
 
 /// The document and those inside, but for scenes: these have stacks of their own.
@@ -349,7 +344,18 @@ struct KKeySpan : KTimeSpan
 {
     KKeySpan() : KTimeSpan(KTIME_PLUS_INFINITY, KTIME_MINUS_INFINITY) {}
     bool HasKeys() const { return GetStart() <= GetStop(); }
+    /// Where a pose gets its key.
+    KTime GetStartOfPoses() const { return HasKeys() ? GetStart() : KTime(); }
 };
+using KKeySpans = std::unordered_map<KString, KKeySpan>; // by take
+
+void AddKeys(KKeySpans& spans, const KNyxTakeNodeContainer& object)
+{
+    for (int i = 0; !object.HasOnlyNewTake() && i < object.GetTakeNodeCount(); ++i) {
+        KKeySpan& span = spans[object.GetTakeNodeName(i)];
+        object.GetTakeNode(i)->GetAnimationInterval(span.GetStart(), span.GetStop());
+    }
+}
 
 /// Where nobody has set a span, it is that of the keys.
 KTimeSpan OrKeys(const KTimeSpan& span, const KKeySpan& keys)
@@ -495,15 +501,13 @@ void KTakeStacks::AddTakes(KNyxDocument& document)
     for (const KNyxTakeInfo& info : ListTakeInfos(document)) // also of those without keys
         layers[info.mName] = FindOrCreateLayer(document, info.mName);
     const std::vector<KNyxTakeNodeContainer*> objects = FindObjectsWithTakes(document);
-    std::unordered_map<KString, KKeySpan> spans;
-    for (const KNyxTakeNodeContainer* object : objects) {
-        for (int i = 1; i < object->GetTakeNodeCount(); ++i) {
-            KKeySpan& span = spans[object->GetTakeNodeName(i)];
-            object->GetTakeNode(i)->GetAnimationInterval(span.GetStart(), span.GetStop());
-        }
-    }
+    KKeySpans spans;
+    for (const KNyxTakeNodeContainer* object : objects)
+        AddKeys(spans, *object);
     for (const KNyxTakeNodeContainer* object : objects) {
         mHasDefaultKeys |= CountKeys(object->GetDefaultTakeNode()->FindKFCurveNode()) > 0;
+        if (object->GetTakeNodeCount() == 1)
+            continue;
         const std::vector<KNyxProperty> animatable = ListProperties(*object, eFlagAnimatable);
         const std::vector<KNyxProperty> animated = ListProperties(*object, eFlagAnimated);
         for (int i = 1; i < object->GetTakeNodeCount(); ++i) {
@@ -511,15 +515,17 @@ void KTakeStacks::AddTakes(KNyxDocument& document)
             if (!take.FindKFCurveNode())
                 continue;
             KMemoryReserve::Checkpoint();
-            const int keyCount = CountKeys(take.FindKFCurveNode());
-            const KKeySpan& span = spans[take.GetName()];
-            const size_t replacedCount = mReplaced.mProperties.size();
-            if (CopyTake(take, keyCount > 0 ? animatable : animated, document, layers[take.GetName()],
-                         span.HasKeys() ? span.GetStart() : KTime(), mReplaced) < keyCount)
+            const bool hasKeys = CountKeys(take.FindKFCurveNode()) > 0;
+            if (!CopyTake(take, hasKeys ? animatable : animated, document, layers[take.GetName()],
+                          spans[take.GetName()].GetStartOfPoses(), mReplaced))
                 mIncompleteTakes.insert(take.GetName());
-            if (mReplaced.mProperties.size() > replacedCount)
-                mPreferredTakes.insert(take.GetName());
         }
+    }
+    for (const auto& [node, property] : mReplaced.mProperties) {
+        const auto* layer = node->GetDstObject<KNyxAnimLayer>();
+        const auto* stack = layer ? layer->GetDstObject<KNyxAnimStack>() : nullptr;
+        if (stack && stack->GetSrcObject<KNyxAnimLayer>() != layer)
+            mFlattenedTakes.insert(stack->GetName());
     }
     for (int i = 0; auto* stack = document.GetSrcObject<KNyxAnimStack>(i); ++i) {
         KNyxTakeInfo info = DescribeStack(*stack, document);
@@ -542,13 +548,28 @@ void TakeOverMotion(const KNyxAnimStack& stack)
             if (!object || !property.GetFlag(eFlagAnimatable) || !HasKeys(source.mCurves))
                 continue;
             const KNyxTakeNode* take = object->FindTakeNode(stack.GetName());
-            const KFCurveNode* own = take ? take->FindChannel(property) : nullptr;
-            if (CountKeys(own) > 0 || HasLostKeys(own))
+            if (take && ComesBeforeStack(take->FindChannel(property)))
                 continue;
             if (KFCurveNode* channel = property.CreateKFCurveNode(stack.GetName()))
                 CopyCurves(source.mCurves, property, *channel);
         }
     }
+}
+
+void DestroyWithMotion(KNyxAnimStack& stack)
+{
+    KReplacedCurves motion;
+    const std::vector<KNyxAnimLayer*> layers = GetConnected<KNyxAnimLayer>(stack);
+    for (const KNyxAnimLayer* layer : layers) {
+        for (int i = 0; auto* node = layer->GetSrcObject<KNyxAnimCurveNode>(i); ++i) {
+            for (int j = 0; j < node->GetDstPropertyCount(); ++j)
+                motion.Add(node->GetDstProperty(j), *node);
+        }
+    }
+    std::deque<KNyxObjectOwner<KNyxObject>> ending(layers.begin(), layers.end());
+    for (const KNyxObject* object : motion.mObjects)
+        ending.emplace_back(const_cast<KNyxObject*>(object));
+    ending.emplace_back(&stack);
 }
 
 struct KStackTakes::KFormerCurrent
@@ -569,9 +590,11 @@ struct KStackTakes::KTake
 {
     KString mName;
     KKeySpan& mKeys;
-    /// The objects whose take is the guard's, each with the one that it had before, if any.
-    std::unordered_map<KNyxTakeNodeContainer*, const KNyxTakeNode*> mEdited = {};
+    std::unordered_set<KNyxTakeNodeContainer*> mEdited = {}; // the objects whose take is the guard's
 };
+
+struct KStackTakes::KSpans : KKeySpans
+{};
 
 KStackTakes::KStackTakes(KNyxDocument* document)
     : mDocument(*document), mCurrentName(document->mCurrentTakeName), mError(document->mError)
@@ -584,6 +607,7 @@ KStackTakes::KStackTakes(KNyxDocument* document)
 KStackTakes::KStackTakes(KNyxDocument& document, ETakes takes) : KStackTakes(&document)
 {
     const KMemoryWatch watch;
+    KSpans spans;
     mDocument.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
         auto* object = KNyxCast<KNyxTakeNodeContainer>(&member);
         if (!object)
@@ -594,11 +618,12 @@ KStackTakes::KStackTakes(KNyxDocument& document, ETakes takes) : KStackTakes(&do
             BakeTakes(*object);
         if (object->GetTakeNodeCount() > 1)
             NameUnnamedTake(*object);
+        AddKeys(spans, *object);
     });
-    AddStacks();
+    AddStacks(spans);
     mDocument.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
         if (auto* object = KNyxCast<KNyxTakeNodeContainer>(&member))
-            KeyPoses(*object); // last, so that none hides the keys of a stack
+            KeyPoses(*object, spans); // last, so that none hides the keys of a stack
     });
 }
 
@@ -641,44 +666,30 @@ KNyxTakeNode& KStackTakes::Edit(KNyxTakeNodeContainer& object, const char* takeN
     return *place;
 }
 
-/// The time of the take's first key, whichever object has it.
-KTime KStackTakes::GetStart(const KString& takeName)
-{
-    const auto [start, isNew] = mStarts.try_emplace(takeName);
-    if (isNew) {
-        KKeySpan span;
-        mDocument.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
-            const auto* object = KNyxCast<KNyxTakeNodeContainer>(&member);
-            const int take = object ? object->FindTake(takeName) : -1;
-            if (take >= 0 && object->mTakes[size_t(take)]->FindKFCurveNode())
-                object->mTakes[size_t(take)]->GetAnimationInterval(span.GetStart(), span.GetStop());
-        });
-        start->second = span.HasKeys() ? span.GetStart() : KTime();
-    }
-    return start->second;
-}
-
-void KStackTakes::KeyPoses(KNyxTakeNodeContainer& object)
+void KStackTakes::KeyPoses(KNyxTakeNodeContainer& object, KSpans& spans)
 {
     if (object.GetTakeNodeCount() == 1)
         return;
     const std::vector<KNyxProperty> properties = ListProperties(object, eFlagAnimated);
-    auto find = [&](const KNyxTakeNode& take) {
-        std::vector<KFCurve*> poses;
-        for (const KNyxProperty& property : properties) {
-            if (const KFCurveNode* channel = take.FindChannel(property))
-                std::ranges::copy(FindPoses(*channel, property, kPrecisionOfCurves),
-                                  std::back_inserter(poses));
-        }
-        return poses;
-    };
-    for (size_t i = 1; i < object.mTakes.size(); ++i) {
-        if (!object.mTakes[i]->FindKFCurveNode() || find(*object.mTakes[i]).empty())
+    for (const auto& take : object.mTakes) {
+        auto find = [&] {
+            std::vector<KFCurve*> poses;
+            for (const KNyxProperty& property : properties) {
+                if (const KFCurveNode* channel = take->FindChannel(property))
+                    std::ranges::copy(FindPoses(*channel, property, kPrecisionOfCurves),
+                                      std::back_inserter(poses));
+            }
+            return poses;
+        };
+        bool mayHavePose = false; // most takes have keys in all curves, and need no look at each property
+        if (const KFCurveNode* root = take->FindKFCurveNode())
+            ForEachCurve(*root, nullptr, false,
+                         [&](const KFCurve& curve) { mayHavePose |= curve.KeyGetCount() == 0; });
+        if (take == object.mTakes[0] || !mayHavePose || find().empty())
             continue;
-        const KNyxTakeNode& take = Edit(object, object.mTakes[i]->GetName());
-        const KTime start = GetStart(take.GetName());
-        for (KFCurve* pose : find(take))
-            pose->KeyAppendFast(start, pose->GetValue());
+        Edit(object, take->GetName());
+        for (KFCurve* pose : find())
+            pose->KeyAppendFast(spans[take->GetName()].GetStartOfPoses(), pose->GetValue());
     }
 }
 
@@ -708,7 +719,7 @@ void KStackTakes::NameUnnamedTake(KNyxTakeNodeContainer& object)
     Edit(object, "").SetName(mUnnamed);
 }
 
-void KStackTakes::AddStacks()
+void KStackTakes::AddStacks(KSpans& keys)
 {
     std::vector<KNyxAnimStack*> stacks;
     std::vector<KString> names;
@@ -720,15 +731,6 @@ void KStackTakes::AddStacks()
     }
     if (stacks.empty())
         return;
-    std::unordered_map<KString, KKeySpan> keys; // by take
-    for (int i = 0; const auto* object = mDocument.GetSrcObject<KNyxTakeNodeContainer>(i); ++i) {
-        for (const auto& take : object->mTakes) {
-            if (take->FindKFCurveNode()) {
-                KKeySpan& span = keys[take->GetName()];
-                take->GetAnimationInterval(span.GetStart(), span.GetStop());
-            }
-        }
-    }
 
     KString current = mDocument.mCurrentTakeName;
     const bool isTake = !current.IsEmpty() && current != kDefaultTake && mDocument.FindTakeName(current);
@@ -798,17 +800,11 @@ bool KStackTakes::AddProperty(KTake& take, KNyxProperty& property, const KNyxAni
     if (!object || !property.GetFlag(eFlagAnimatable))
         return false;
 
-    const auto edited = take.mEdited.find(object);
-    const bool isEdited = edited != take.mEdited.end();
-    const KNyxTakeNode* own = isEdited ? edited->second : object->FindTakeNode(take.mName);
-    if (const KFCurveNode* channel = own ? own->FindChannel(property) : nullptr;
-        CountKeys(channel) > 0 || HasLostKeys(channel))
-        return !source.mHasOthers && AreEqual(GetCurves(*channel, property), source.mCurves);
-    if (!isEdited) {
+    const KNyxTakeNode* own = object->FindTakeNode(take.mName);
+    if (own && ComesBeforeStack(own->FindChannel(property)))
+        return !source.mHasOthers;
+    if (take.mEdited.insert(object).second)
         Edit(*object, take.mName);
-        take.mEdited.emplace(object, own);
-    }
-
     KFCurveNode& channel = *CreateChannel(property, take.mName);
     const bool isWhole = CopyCurves(source.mCurves, property, channel);
     channel.GetAnimationInterval(take.mKeys.GetStart(), take.mKeys.GetStop());

@@ -36,6 +36,8 @@ class KNyxTakeNodeContainer;
 /// Gives the takes of the stack's name the keys of its first layer. A property that has keys in the take, or
 /// has lost them there, stays as it is.
 void TakeOverMotion(const KNyxAnimStack& stack);
+/// Ends the stack with its layers, and with their curves as far as nothing else needs these.
+void DestroyWithMotion(KNyxAnimStack& stack);
 /// Whether any curve in any layer has keys.
 bool HasKeys(const KNyxAnimStack& stack);
 /// How the local rotation of a node is read, with its limits; XYZ without any for other objects.
@@ -70,8 +72,8 @@ public:
     bool HasDefaultKeys() const { return mHasDefaultKeys; }
     /// The other takes that the stacks don't hold whole: those with keys in channels of no property.
     const std::set<std::string>& GetIncompleteTakes() const { return mIncompleteTakes; }
-    /// The takes with keys that differ from those of their stacks, which stay beside them.
-    const std::set<std::string>& GetPreferredTakes() const { return mPreferredTakes; }
+    /// The takes with keys that also replace those in further layers of their stacks.
+    const std::set<std::string>& GetFlattenedTakes() const { return mFlattenedTakes; }
     const KReplacedCurves& GetReplacedCurves() const { return mReplaced; }
 
 private:
@@ -83,7 +85,7 @@ private:
     std::vector<std::pair<KNyxWeakPointer<KNyxAnimStack>, KNyxTakeInfo>> mDescribedStacks;
     bool mHasDefaultKeys = false;
     std::set<std::string> mIncompleteTakes;
-    std::set<std::string> mPreferredTakes;
+    std::set<std::string> mFlattenedTakes;
     KReplacedCurves mReplaced;
 };
 
@@ -102,8 +104,8 @@ public:
     explicit KStackTakes(KNyxDocument& document, ETakes takes = eKeepTakes);
     ~KStackTakes();
 
-    /// The stacks with keys that no take holds: in a further layer, in a second curve of one channel, in a
-    /// host's own curve class, on an object without takes, or where the take has others.
+    /// The stacks with keys that can't be in a take: in a further layer, in a second curve of one channel, in
+    /// a host's own curve class, or on an object without takes.
     const std::vector<KNyxAnimStack*>& GetIncompleteStacks() const { return mIncompleteStacks; }
     /// The stacks whose takes have other names, with these. A file that holds both gives them one name, so
     /// that they are one animation for its readers.
@@ -113,13 +115,13 @@ private:
     struct KFormerCurrent;
     struct KFormerTake;
     struct KTake;
+    struct KSpans;
 
     explicit KStackTakes(KNyxDocument* document);
-    void KeyPoses(KNyxTakeNodeContainer& object);
-    KTime GetStart(const KString& takeName);
+    void KeyPoses(KNyxTakeNodeContainer& object, KSpans& spans);
     void BakeTakes(KNyxTakeNodeContainer& object);
     void NameUnnamedTake(KNyxTakeNodeContainer& object);
-    void AddStacks();
+    void AddStacks(KSpans& keys);
     bool AddLayers(KTake& take, KNyxAnimStack& stack);
     bool AddProperty(KTake& take, KNyxProperty& property, const KNyxAnimLayer& layer,
                      const KNyxAnimCurveNode& node);
@@ -128,7 +130,6 @@ private:
     KNyxDocument& mDocument;
     std::vector<KNyxAnimStack*> mIncompleteStacks;
     std::vector<std::pair<const KNyxAnimStack*, KString>> mNewNames;
-    std::unordered_map<KString, KTime> mStarts; // by take, once asked for
     KString mUnnamed = "Unnamed";               // stands for the empty name
     bool mHasUnnamed = false;
 

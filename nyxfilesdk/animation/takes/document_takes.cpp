@@ -157,6 +157,9 @@ bool KNyxDocument::CreateTake(const char* name)
 bool KNyxDocument::RemoveTake(const char* name)
 {
     const KString take = name; // the text may be a take's own, and end with it
+    auto* stack = KNyxCast<KNyxAnimStack>(FindSrcObject(KNyxAnimStack::ClassId, take));
+    if (stack && take != "Default") // which can't be removed
+        DestroyWithMotion(*stack);
     return ChangeTakes(*this, take, "Not all nodes, textures, materials and shaders have a take called ",
                        [&](KNyxTakeNodeContainer& container) { return container.RemoveTakeNode(take); });
 }

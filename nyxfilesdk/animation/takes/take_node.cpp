@@ -9,7 +9,6 @@
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/geometry/geometry.h"
 
-#include <algorithm>
 #include <atomic>
 #include <cstring>
 

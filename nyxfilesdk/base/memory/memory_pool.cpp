@@ -3,7 +3,6 @@
 #include "nyxfilesdk/base/threads/thread.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstring>
 #include <new>
 

@@ -1,7 +1,6 @@
 #include "nyxfilesdk/base/threads/start_up.h"
 
 #include "nyxfilesdk/base/text/ascii.h"
-#include "nyxfilesdk/base/text/text.h"
 #include "nyxfilesdk/base/threads/thread.h"
 #include "nyxfilesdk/base/threads/timer.h"
 #include "nyxfilesdk/platform/clock.h"

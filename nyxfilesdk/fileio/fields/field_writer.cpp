@@ -93,7 +93,7 @@ void KFieldWriter::EndList()
 /// A file that is open for reading can often be written, too: nothing may get into its records.
 bool KFieldWriter::CanWrite() const
 {
-    return !mFile.HasError() && mFile.IsOpened() &&
+    return !mFile.HasError() &&
            (mFile.mIsWritingSection || (mFile.mOpenMode == KNyxImpl::eCreated && mFile.mCurrentSection < 0));
 }
 

@@ -1,6 +1,5 @@
 #include "nyxfilesdk/fileio/streams/crc_file.h"
 
-#include <algorithm>
 #include <array>
 #include <vector>
 

@@ -5,7 +5,6 @@
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
-#include "nyxfilesdk/scene/shading/surface_material.h"
 
 #include <numeric>
 

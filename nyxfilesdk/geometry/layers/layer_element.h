@@ -277,7 +277,6 @@ class NYXSDK_API KNyxLayerElementMaterial : public KNyxLayerElementTemplate<KNyx
     /// The instance has no effect.
     virtual void SetInstance(int /*instance*/) {}
     bool ContentWriteTo(KNyxStream& stream) const override;
-    bool ContentReadFrom(const KNyxStream& stream) override;
 
 protected:
     void SetOwner(KNyxLayerContainer* owner) override;

@@ -44,19 +44,9 @@ void KNyxLayerElementMaterial::CopyOrigin(const KNyxLayerElement& other)
 
 bool KNyxLayerElementMaterial::ContentWriteTo(KNyxStream& stream) const
 {
-    auto* indices = dynamic_cast<KMaterialIndices*>(GetIndexArray().GetImplementation());
-    if (indices)
-        indices->Follow();
     // What it has taken from the node it will take again.
-    return (WasGivenMaterials() ? KNyxLayerElement::ContentWriteTo(stream)
-                                : WriteNumber(stream, 0) && WriteIndicesAndModes(stream)) &&
-           (!indices || indices->WriteOrder(stream));
-}
-
-bool KNyxLayerElementMaterial::ContentReadFrom(const KNyxStream& stream)
-{
-    auto* indices = dynamic_cast<KMaterialIndices*>(GetIndexArray().GetImplementation());
-    return KNyxLayerElement::ContentReadFrom(stream) && (!indices || indices->ReadOrder(stream));
+    return WasGivenMaterials() ? KNyxLayerElement::ContentWriteTo(stream)
+                               : WriteNumber(stream, 0) && WriteIndicesAndModes(stream);
 }
 
 void KNyxLayerElementMaterial::SetOwner(KNyxLayerContainer* owner)

@@ -1,6 +1,6 @@
 #include "nyxfilesdk/geometry/layers/material_indices.h"
 
-#include "nyxfilesdk/geometry/content.h"
+#include "nyxfilesdk/documents/import_run.h"
 #include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
@@ -127,25 +127,40 @@ void KMaterialIndices::KOrder::NoteLeft(const KIds& present)
                          [&](uint64_t id) { return !others.contains(id); });
 }
 
+void KMaterialIndices::NoteChange(const KNyxNode& node, eNyxConnectEventType event)
+{
+    // Where nodes share the geometry, an exchange is complete in the call that ends it: who lists materials
+    // next has them in the right order.
+    const KNyxLayerContainer* geometry = mElement.GetOwner();
+    const bool isShared = geometry && geometry->GetDstObject<KNyxNode>(1);
+    if (isShared && event == eConnecting && !mFormer.contains(node.GetUniqueID()))
+        Follow();
+    if (event != eConnected) // also once one has left: a host may have looked meanwhile
+        NoteOrder(node, event != eConnecting);
+    if (isShared && (event == eConnected || event == eDisconnected))
+        FollowExchange(node);
+}
+
 void KMaterialIndices::NoteOrder(const KNyxNode& node, bool isLeaving)
 {
-    const auto [entry, isNew] = mFormer.try_emplace(node.GetUniqueID());
-    KIds& former = entry->second.materials;
-    if (auto grown = isNew ? mGrown.extract(entry->first) : KOrders::node_type()) {
-        entry->second = std::move(grown.mapped());
-    } else if (isNew) {
-        entry->second = {const_cast<KNyxNode*>(&node), GetMaterialIds(node), {}};
+    const auto [entry, isFirstChange] = mFormer.try_emplace(node.GetUniqueID());
+    KOrder& order = entry->second;
+    if (isFirstChange) {
+        if (auto grown = mGrown.extract(entry->first))
+            order = std::move(grown.mapped());
+        else
+            order = {const_cast<KNyxNode*>(&node), GetMaterialIds(node), {}};
     }
-    if (!isLeaving && entry->second.isLosing)
-        entry->second.NoteLeft(GetMaterialIds(node));
-    entry->second.isLosing = isLeaving;
+    if (!isLeaving && order.isLosing)
+        order.NoteLeft(GetMaterialIds(node));
+    order.isLosing = isLeaving;
     const auto count = size_t(node.GetMaterialCount());
-    if (!isLeaving || count <= former.size())
+    if (!isLeaving || count <= order.materials.size())
         return;
     // Those that polygons have got since are not new.
-    if (KIds present = GetMaterialIds(node); BeginsWith(present, former)) {
-        present.resize(std::clamp(FindUsed(count).size(), former.size(), count));
-        former = std::move(present);
+    if (KIds present = GetMaterialIds(node); BeginsWith(present, order.materials)) {
+        present.resize(std::clamp(FindUsed(count).size(), order.materials.size(), count));
+        order.materials = std::move(present);
     }
 }
 
@@ -194,7 +209,8 @@ void KMaterialIndices::FollowOrders(KOrders orders)
         const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(*node);
         KIds present = GetIds(materials);
         if (BeginsWith(present, order.materials)) {
-            mGrown[id] = {node, std::move(order.materials), {}};
+            if (!order.materials.empty()) // else it is a new list, and all belong to it
+                mGrown[id] = {node, std::move(order.materials), {}};
             continue;
         }
         order.NoteLeft(present);
@@ -268,40 +284,26 @@ void KMaterialIndices::ForgetOrder()
     mGrown.clear();
 }
 
-bool KMaterialIndices::WriteOrder(KNyxStream& stream)
+// Changes of nodes
+
+void OrderMaterials(KNyxNode& node, const std::vector<KNyxSurfaceMaterial*>& first)
 {
-    const KNyxLayerContainer* geometry = mElement.GetOwner();
-    const int count = geometry ? geometry->GetDstObjectCount<KNyxNode>() : 0;
-    bool isWritten = WriteNumber(stream, count);
-    for (int i = 0; i < count && isWritten; ++i) {
-        const KNyxNode& node = *geometry->GetDstObject<KNyxNode>(i);
-        const KIds materials = GetMaterialIds(node);
-        isWritten = WriteNumber(stream, node.GetUniqueID()) &&
-                    WriteElements(stream, materials.data(), int(materials.size()), sizeof(materials[0]));
-    }
-    return isWritten;
+    if (std::ranges::mismatch(first, GetConnected<KNyxSurfaceMaterial>(node)).in1 == first.end())
+        return;
+    ForEachMaterialIndices(node, [&](KMaterialIndices& indices) { indices.NoteOrder(node); });
+    ConnectFirst<KNyxSurfaceMaterial>(node, first);
 }
 
-bool KMaterialIndices::ReadOrder(const KNyxStream& stream)
+void NoteMaterialChange(const KNyxNode& node, eNyxConnectEventType event)
 {
-    const KNyxLayerContainer* geometry = mElement.GetOwner();
-    std::unordered_map<uint64_t, KNyxNode*> nodes;
-    for (int i = 0; KNyxNode* node = geometry ? geometry->GetDstObject<KNyxNode>(i) : nullptr; ++i)
-        nodes.emplace(node->GetUniqueID(), node);
-    ForgetOrder();
-    int count = 0;
-    bool isRead = ReadNumber(stream, count);
-    for (int i = 0; i < count && isRead; ++i) {
-        uint64_t id = 0;
-        KIds materials;
-        isRead = ReadNumber(stream, id) && ReadElements(stream, sizeof(id), [&](int size) {
-                     materials.resize(size_t(size));
-                     return materials.data();
-                 });
-        if (const auto node = nodes.find(id); node != nodes.end())
-            mFormer[id] = {node->second, std::move(materials), {}};
+    if (KImportRun::IsActive()) // the indices of a file count among all that it brings
+        return;
+    for (int i = 0; auto* geometry = node.GetSrcObject<KNyxLayerContainer>(i); ++i) {
+        if (!geometry->ContentIsLoaded())
+            geometry->ContentLoad();
+        ForEachMaterialIndices(*geometry,
+                               [&](KMaterialIndices& indices) { indices.NoteChange(node, event); });
     }
-    return isRead;
 }
 
 } // namespace nyxsdk_cm_infra

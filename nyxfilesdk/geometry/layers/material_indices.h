@@ -12,9 +12,10 @@
 namespace nyxsdk_cm_infra
 {
 
-/// The indices of a material element: each is the place of a polygon's material in the node. When materials
-/// join nodes or leave them, the indices follow at the next look, so that each polygon keeps its material,
-/// and new ones take the places of those that have left.
+/// The indices of a material element: each is the place of a polygon's material in the node. Before the
+/// materials of a node change, their list is kept. The next look compares it with the present one, and lets
+/// the indices follow: polygons keep their materials, and new ones take the places of those that have left.
+/// Places for which there is none lie behind all materials, where the next one comes.
 class KMaterialIndices : public LayerElementArrayImp
 {
 public:
@@ -24,23 +25,16 @@ public:
 
     void Lock() override { Follow(); }
 
-    /// Comes before a material joins the node or leaves it.
-    void NoteOrder(const KNyxNode& node, bool isLeaving);
+    /// Comes before and after a material joins the node or leaves it.
+    void NoteChange(const KNyxNode& node, eNyxConnectEventType event);
+    /// Comes before the node's materials get another order.
+    void NoteOrder(const KNyxNode& node, bool isLeaving = false);
     /// Lets the indices count among the present materials of all nodes.
     void Follow();
-    /// Lets them count among those of the node, if it has as many as before its last changes.
-    void FollowExchange(const KNyxNode& node);
-    /// The first, and no material is new any more.
+    /// The same, and no material is new any more.
     void Settle();
-    /// The indices count among what is there.
+    /// The indices count among the present materials as they are.
     void ForgetOrder();
-
-    /// Whether the node's materials have changed since the last look.
-    bool HasChanged(const KNyxNode& node) const { return mFormer.contains(node.GetUniqueID()); }
-
-    // While the content of the geometry is stored away, materials may join and leave.
-    bool WriteOrder(KNyxStream& stream);
-    bool ReadOrder(const KNyxStream& stream);
 
 private:
     using KIds = std::vector<uint64_t>;
@@ -63,6 +57,8 @@ private:
         const auto& array = mElement.GetIndexArray();
         return array.IsWriteLocked() || array.GetReadLockCount() > 0;
     }
+    /// Lets them count among the materials of the node, if it has as many as before its last changes.
+    void FollowExchange(const KNyxNode& node);
     void FollowOrders(KOrders orders);
     /// Which places polygons have, up to the last one.
     std::vector<bool> FindUsed(size_t materialCount) const;
@@ -91,5 +87,12 @@ void ForEachMaterialIndices(const KNyxNode& node, Function function)
     for (int i = 0; const auto* geometry = node.GetSrcObject<KNyxLayerContainer>(i); ++i)
         ForEachMaterialIndices(*geometry, function);
 }
+
+/// Lets the node's materials begin with these. None of them leaves it, and the indices of its geometries
+/// follow.
+void OrderMaterials(KNyxNode& node, const std::vector<KNyxSurfaceMaterial*>& first);
+
+/// Comes before and after a material joins the node or leaves it.
+void NoteMaterialChange(const KNyxNode& node, eNyxConnectEventType event);
 
 } // namespace nyxsdk_cm_infra

@@ -3,8 +3,9 @@
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/geometry/layers/material_indices.h"
-#include "nyxfilesdk/io/import_run.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
+
+#include <optional>
 
 namespace nyxsdk_cm_infra
 {
@@ -116,49 +117,6 @@ bool CountsAmongNodeMaterials(const KNyxLayerElementMaterial& element)
     return materials && !materials->IsGiven();
 }
 
-// Changes
-
-void OrderMaterials(KNyxNode& node, const std::vector<KNyxSurfaceMaterial*>& first)
-{
-    if (std::ranges::mismatch(first, GetConnected<KNyxSurfaceMaterial>(node)).in1 == first.end())
-        return;
-    ForEachMaterialIndices(node, [&](KMaterialIndices& indices) { indices.NoteOrder(node, false); });
-    ConnectFirst<KNyxSurfaceMaterial>(node, first);
-}
-
-void NoteMaterialChange(const KNyxNode& node, bool isLeaving)
-{
-    if (!KImportRun::IsActive()) // else the indices of a file count among all that it brings
-        ForEachMaterialIndices(node, [&](KMaterialIndices& indices) { indices.NoteOrder(node, isLeaving); });
-}
-
-/// Calls the function with the indices of the node's geometries that others share.
-template <class Function>
-static void ForEachSharedIndices(const KNyxNode& node, Function function)
-{
-    for (int i = 0; const auto* geometry = node.GetSrcObject<KNyxLayerContainer>(i); ++i) {
-        if (geometry->GetDstObject<KNyxNode>(1))
-            ForEachMaterialIndices(*geometry, function);
-    }
-}
-
-KMaterialChange::KMaterialChange(KNyxNode& node, EKind kind) : mNode(&node)
-{
-    if (kind == eAdding) {
-        ForEachSharedIndices(node, [&](KMaterialIndices& indices) {
-            if (!indices.HasChanged(node))
-                indices.Follow();
-        });
-    }
-}
-
-KMaterialChange::~KMaterialChange()
-{
-    if (!mNode)
-        return;
-    ForEachSharedIndices(*mNode, [&](KMaterialIndices& indices) { indices.FollowExchange(*mNode); });
-}
-
 // While a file is written
 
 KKeptMaterials::KKeptMaterials(KNyxGeometry& geometry) : mGeometry(&geometry)
@@ -190,8 +148,9 @@ KKeptMaterials::KKeptMaterials(KNyxGeometry& geometry) : mGeometry(&geometry)
 
 KKeptMaterials::~KKeptMaterials()
 {
+    std::optional<KLoadedContent> content;
     if (mGeometry && !mElements.empty()) {
-        const KLoadedContent content(*mGeometry);
+        content.emplace(*mGeometry);
         std::unordered_set<KNyxLayerElement*> copies;
         for (const auto& [i, element] : mElements) {
             KNyxLayer* layer = mGeometry->GetLayer(i);

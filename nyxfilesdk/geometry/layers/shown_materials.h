@@ -56,28 +56,6 @@ std::vector<KNyxSurfaceMaterial*> GetShownMaterials(const KNyxLayerElementMateri
 /// Whether the indices are places among the materials of each node with the geometry.
 bool CountsAmongNodeMaterials(const KNyxLayerElementMaterial& element);
 
-/// Lets the node's materials begin with these. None of them leaves it, and the indices of its geometries
-/// follow.
-void OrderMaterials(KNyxNode& node, const std::vector<KNyxSurfaceMaterial*>& first);
-
-/// Comes before a material joins the node or leaves it, and once it has left.
-void NoteMaterialChange(const KNyxNode& node, bool isLeaving);
-
-/// Lives while a material is added to a node or removed. Where others share its geometries, an exchange is
-/// complete in the call that ends it: who lists materials next has them in the right order.
-class KMaterialChange
-{
-public:
-    enum EKind { eAdding, eRemoving };
-    KMaterialChange(KNyxNode& node, EKind kind);
-    KMaterialChange(const KMaterialChange&) = delete;
-    KMaterialChange& operator=(const KMaterialChange&) = delete;
-    ~KMaterialChange();
-
-private:
-    const KNyxWeakPointer<KNyxNode> mNode; // a host may end it meanwhile
-};
-
 /// While a file is written, polygons that wait for a material have none, and nodes without any have those of
 /// others. This keeps what is there for afterwards.
 class KKeptMaterials

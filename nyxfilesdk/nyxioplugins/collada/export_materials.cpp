@@ -477,12 +477,12 @@ void KColladaExport::ExportImages()
     KString problems;
     KPictureCopies copies(folder, KPictureCopies::eAnyLength, problems);
     copies.Reserve(ExtractFileName(mFile.GetName(), true));
-    // Private copies of embedded media go with the session.
     for (const auto& [texture, id] : mImages) {
         mOut.Open("image").Set("id", id, "-image").SetName(texture->GetNameWithoutNameSpacePrefix(), id);
         // A relative name stays where it also leads to the picture from here.
         const auto [picture, path] = FindPicture(*texture);
         const bool isHere = GetIsRelativePath(picture) && MakeFullPath(folder, picture) == path;
+        // Private copies of embedded media go with the session.
         const KString copy = IsPrivateCopy(path) ? copies.Add(*texture) : KString();
         const KString name = !copy.IsEmpty() ? copy : isHere ? picture : path;
         mOut.Open("init_from").Text(ToUri(name)).Close();

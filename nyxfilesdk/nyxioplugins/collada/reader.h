@@ -11,6 +11,8 @@ namespace nyxsdk_cm_infra
 ///   first mesh has for a set at that place; on others the set that the instance binds gets this name.
 /// - A time that lies on a frame of a usual rate, as near as six digits can tell, is that frame.
 /// - Pivots are known by their sids.
+/// - A mesh that many nodes show becomes one for each, so that a program can change one without the others.
+/// - The scene gets the axes and the unit of the file. What it holds already is converted.
 class NYXSDK_API KNyxReaderCollada : public KNyxReader
 {
 public:

@@ -1,7 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/common/take_of_file.h"
 
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
-#include "nyxfilesdk/animation/stacks/twin_layers.h"
 #include "nyxfilesdk/animation/takes/known_takes.h"
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/scene/nodes/node.h"

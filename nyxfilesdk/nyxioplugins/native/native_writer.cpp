@@ -15,7 +15,6 @@
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/prepared_document.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
-#include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/utilities/images/document_videos.h"
@@ -121,9 +120,7 @@ bool KNativeWriter::Write(KNyxDocument* document, KNyxStreamOptions* options)
         }
         if (mLayout == eVersion7 && !prepared.assets.emplace(mManager).ExportAssetReferences(*document))
             return Fail(eInvalidDocumentHandle, "The asset library failed");
-        mPrepared = &prepared;
-        const KAtEnd end{[this] { mPrepared = nullptr; }};
-        isWritten = WriteToFieldFile(document, options, nullptr);
+        isWritten = WriteToFieldFile(document, options, nullptr, &prepared);
     }
     if (!isWritten && mLayout == eVersion7)
         return false;
@@ -135,7 +132,8 @@ bool KNativeWriter::Write(KNyxDocument* document, KNyxStreamOptions* options)
     return isWritten;
 }
 
-bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file)
+bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file,
+                                     KPreparedDocument* prepared)
 {
     if (!document)
         return Fail(eInvalidDocumentHandle);
@@ -148,7 +146,8 @@ bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
     if (isOwnFile && std::exchange(mIsWritten, true))
         return Fail(eFileNotCreated, "The file is already written");
 
-    KPreparedDocument ofFieldFile;
+    KPreparedDocument unprepared;
+    prepared = prepared ? prepared : &unprepared;
     KRecordWriter out(*file, mLayout, *document, mError);
     if (const auto* nativeOptions = dynamic_cast<KNyxStreamOptionsNyxWriter*>(options))
         out.mFolderAlong = nativeOptions->mFolderAlong;
@@ -166,9 +165,8 @@ bool KNativeWriter::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
         ConnectAllVideos(*document);
     if (mLayout != eVersion7) // which brings more into the document first
         KeepMedia(out);
-    KPreparedDocument& prepared = isOwnFile && mPrepared ? *mPrepared : ofFieldFile;
-    WriteContent(out, prepared);
-    if (prepared.missingContent.IsAny() && file->GetLastErrorID() == KNyx::eNoError)
+    WriteContent(out, *prepared);
+    if (prepared->missingContent.IsAny() && file->GetLastErrorID() == KNyx::eNoError)
         file->GetError().SetLastError(KNyx::eFileNotCreated, KMissingContent::kText);
     const bool isWritten = isOwnFile ? file->ProjectReplaceOld() : file->GetLastErrorID() == KNyx::eNoError;
     EndMediaOfFile(*document, isWritten && !isForArchive);

@@ -33,7 +33,8 @@ public:
     virtual KNyxStreamOptions* CreateWriteOptions();
     /// The file alone, without events and without the preparation of a scene. A field file of the caller gets
     /// the records of the main section, which stays open; null stands for the writer's own.
-    virtual bool WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file);
+    virtual bool WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file,
+                                  KPreparedDocument* prepared = nullptr);
 
 protected:
     /// The exporter may be null.
@@ -56,7 +57,6 @@ private:
     bool FailAs(const KNyx& file);
 
     std::unique_ptr<KNyx> mFile;
-    KPreparedDocument* mPrepared = nullptr; // while Write is at work
     bool mIsWritten = false;
     KNyxExporter* mExporter;
     ELayout mLayout;

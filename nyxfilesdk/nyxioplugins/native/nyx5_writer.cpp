@@ -53,8 +53,7 @@ void ConvertSurfaces(KNyxScene& scene)
 void WriteVersion5Scene(KRecordWriter& out)
 {
     KNyxScene& scene = *out.GetScene();
-    KTemporaryMembers members; // the scene of a pose, and one for a file of the host, have none yet
-    members.AddBelongings(scene);
+    const KTemporaryMembers members(scene); // which that of a pose, and one for a file of the host, lack yet
     if (out.mOptions.texture)
         ConnectTexturesOfNodes(scene);
 
@@ -135,7 +134,8 @@ void KNyxWriterNyx::WriteLiveVideo(KNyx& file)
     file.FieldWriteEnd();
 }
 
-bool KNyxWriterNyx::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file)
+bool KNyxWriterNyx::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file,
+                                     KPreparedDocument* prepared)
 {
     if (!KNyxCast<KNyxScene>(document))
         return false;
@@ -149,7 +149,7 @@ bool KNyxWriterNyx::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
         document = KNyxCast<KNyxScene>(copy);
     }
     return KNativeWriter::WriteToFieldFile(document, plain ? static_cast<KNyxStreamOptions*>(plain) : options,
-                                           file);
+                                           file, prepared);
 }
 
 void KNyxWriterNyx::WriteContent(KRecordWriter& out, KPreparedDocument&)

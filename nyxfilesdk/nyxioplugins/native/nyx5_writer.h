@@ -36,7 +36,8 @@ public:
     bool PostprocessScene(KNyxScene&) override { return IsForOldest(); }
 
 private:
-    bool WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file) override;
+    bool WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* options, KNyx* file,
+                          KPreparedDocument* prepared = nullptr) override;
     void WriteContent(KRecordWriter& out, KPreparedDocument& prepared) override;
 
     bool IsForOldest() const { return mExportVersion == "NYX53_QZ55"; }

@@ -46,8 +46,9 @@ KReplacedCurves Prepare(const KRecordWriter& out, KPreparedDocument& prepared)
             WarnOfLoss(*holder, "files don't hold the keys of the default take");
         for (const std::string& take : stacks.GetIncompleteTakes())
             WarnOfLoss(*holder, ("its stack holds only a part of the take \"" + take + "\"").c_str());
-        for (const std::string& take : stacks.GetPreferredTakes())
-            WarnOfLoss(*holder, ("keys of the take \"" + take + "\" replace those of its stack").c_str());
+        for (const std::string& take : stacks.GetFlattenedTakes())
+            WarnOfLoss(*holder,
+                       ("keys of the take \"" + take + "\" replace all layers of its stack").c_str());
         replaced.Add(stacks.GetReplacedCurves());
     }
     if (out.mOptions.collapsesExternals)

@@ -1,7 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/obj/obj_writer.h"
 
 #include "nyxfilesdk/base/memory/memory_reserve.h"
-#include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/io/options/io_settings.h"
 #include "nyxfilesdk/nyxioplugins/common/baked_mesh.h"
 #include "nyxfilesdk/nyxioplugins/common/text_writer.h"

@@ -6,7 +6,6 @@
 #include "nyxfilesdk/scene/conversion/material_converter.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/shading/texture.h"
-#include "nyxfilesdk/scene/shading/texture_channels.h"
 
 namespace nyxsdk_cm_infra
 {

@@ -1,5 +1,4 @@
 #include "nyxfilesdk/fileio/media_file.h"
-#include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/nyxioplugins/vts/import.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"

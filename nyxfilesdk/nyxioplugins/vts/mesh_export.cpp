@@ -1,4 +1,3 @@
-#include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/deformers/deformer.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/math/scaled_inverse.h"

@@ -1,6 +1,5 @@
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/nyxioplugins/vts/import.h"
-#include "nyxfilesdk/scene/shading/texture.h"
 
 namespace nyxsdk_cm_infra
 {

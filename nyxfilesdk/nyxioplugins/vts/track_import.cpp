@@ -6,7 +6,6 @@
 #include "nyxfilesdk/nyxioplugins/vts/import.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
-#include "nyxfilesdk/scene/attributes/marker.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 
 #include <numbers>

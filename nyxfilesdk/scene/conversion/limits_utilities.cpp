@@ -3,7 +3,6 @@
 #include "nyxfilesdk/geometry/content.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/math/transform.h"
-#include "nyxfilesdk/scene/attributes/marker.h"
 #include "nyxfilesdk/scene/attributes/skeleton.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/nodes/node_limits.h"

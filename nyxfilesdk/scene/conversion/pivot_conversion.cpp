@@ -96,7 +96,7 @@ struct KPivots
     }
 
     /// Limits hold in the rotation space also where the angles don't.
-    bool UsesSpace(bool forLimits = false) const
+    bool UsesSpace(bool forLimits) const
     {
         return mTransform.IsRotationActive() && (forLimits || !mTransform.GetRotationSpaceForLimitOnly());
     }

@@ -2,7 +2,6 @@
 
 #include "nyxfilesdk/geometry/layers/layer_container.h"
 #include "nyxfilesdk/geometry/layers/material_indices.h"
-#include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/objects/object_internal.h"
@@ -274,9 +273,8 @@ bool KNyxNode::ConnecNotify(const KNyxConnectEvent& event)
             return false;
         }
     } else if (KNyxCast<KNyxSurfaceMaterial>(source)) {
-        // Also behind the end of a connection: a host may have drawn the node meanwhile.
-        if (event.GetType() != eConnected && !IsEnding(*this))
-            NoteMaterialChange(*this, event.GetType() != eConnecting);
+        if (!IsEnding(*this))
+            NoteMaterialChange(*this, event.GetType());
     } else if (event.GetType() == eConnecting || event.GetType() == eDisconnecting) {
         const auto* attribute = KNyxCast<KNyxNodeAttribute>(source);
         if (const auto* geometry = KNyxCast<KNyxLayerContainer>(source); geometry && !IsEnding(*source))

@@ -1,5 +1,4 @@
 #include "nyxfilesdk/geometry/layers/material_indices.h"
-#include "nyxfilesdk/geometry/layers/shown_materials.h"
 #include "nyxfilesdk/geometry/meshes/mesh.h"
 #include "nyxfilesdk/geometry/meshes/subdiv.h"
 #include "nyxfilesdk/geometry/surfaces/nurbs_curve.h"
@@ -15,7 +14,6 @@
 #include "nyxfilesdk/scene/attributes/null.h"
 #include "nyxfilesdk/scene/attributes/optical_reference.h"
 #include "nyxfilesdk/scene/attributes/skeleton.h"
-#include "nyxfilesdk/scene/nodes/node_data.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 
 // What a node carries: its attributes and materials.
@@ -150,21 +148,14 @@ int KNyxNode::AddMaterial(KNyxSurfaceMaterial* material)
 {
     if (!material || IsConnectedSrcObject(material))
         return -1;
-    {
-        const KMaterialChange change(*this, KMaterialChange::eAdding);
-        ConnectSrcObject(material);
-    }
+    ConnectSrcObject(material);
     int index = GetMaterialCount() - 1;
     while (index >= 0 && GetMaterial(index) != material)
         --index;
     return index;
 }
 
-bool KNyxNode::RemoveMaterial(KNyxSurfaceMaterial* material)
-{
-    const KMaterialChange change(*this, KMaterialChange::eRemoving);
-    return DisconnectSrcObject(material);
-}
+bool KNyxNode::RemoveMaterial(KNyxSurfaceMaterial* material) { return DisconnectSrcObject(material); }
 
 void KNyxNode::RemoveAllMaterials()
 {

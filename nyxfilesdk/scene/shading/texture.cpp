@@ -2,7 +2,6 @@
 
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/documents/xref_manager.h"
-#include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/objects/properties/property_table.h"
 #include "nyxfilesdk/utilities/images/video.h"

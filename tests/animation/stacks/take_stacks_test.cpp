@@ -172,7 +172,7 @@ TEST_F(StackTakes, FillACopyOfTheTakeOfTheirName)
     mScene->SetCurrentTake("run");
     {
         const KStackTakes takes(*mScene);
-        EXPECT_EQ(takes.GetIncompleteStacks().size(), 1u);
+        EXPECT_TRUE(takes.GetIncompleteStacks().empty());
         EXPECT_STREQ(mScene->GetCurrentTakeName(), "run");
         mScene->SetCurrentTake("walk");
         EXPECT_EQ(mNode->GetLocalTFromCurrentTake(0)[0], 1);

@@ -4,7 +4,6 @@
 
 using namespace nyxsdk_cm_infra;
 using testing::ElementsAre;
-using testing::ElementsAreArray;
 
 namespace
 {

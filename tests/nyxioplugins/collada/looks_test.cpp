@@ -13,7 +13,6 @@
 using namespace nyxsdk_cm_infra;
 using std::string;
 using testing::HasSubstr;
-using testing::Not;
 
 namespace
 {

@@ -1,7 +1,9 @@
 // The rules by which motion goes, in the way people meet them: open, edit, save, open again.
 
 #include "nyxfilesdk/nyxsdk.h"
+#include "tests/nyxioplugins/document_description.h"
 #include "tests/nyxioplugins/native/nyx7_fixture.h"
+#include "tests/nyxioplugins/native/whole_scene.h"
 
 #include <gmock/gmock.h>
 
@@ -159,6 +161,7 @@ TEST_P(Clips, KeepRemovedKeysAway)
                 KNyxNode* ball = mScene->FindNodeByName("ball");
                 KFCurve& curve = *ball->LclTranslation.GetKFCurve("X");
                 waysToRemove[way](curve);
+                MakeTakes(*mScene);
                 ASSERT_EQ(curve.KeyGetCount(), 0);
                 if (isSet)
                     ball->LclTranslation.Set({3, 0, 0});
@@ -204,11 +207,38 @@ TEST_P(Clips, GoOnWhenAProgramLooksForChannels)
     AddKeys(moved, {1, 3});
     for (int format : {kBinary7, kBinary6}) {
         KNyxScene* scene = SaveAndOpen(format);
+        MakeTakes(*mScene); // in the second round, it shows the same itself
         EXPECT_EQ(GetX(*scene, "ball", "walk", kSecond), 7) << format;
         EXPECT_EQ(GetX(*scene, "ball", "run", kSecond), 9) << format;
         EXPECT_EQ(GetX(*scene, "box", "walk", kSecond), 7) << format;
         EXPECT_EQ(GetX(*scene, "box", "run", kSecond), 3) << format;
     }
+}
+
+TEST_P(Clips, EndWithTheirTake)
+{
+    KNyxNode* ball = AddNode("ball");
+    for (const char* clip : {"walk", "run"})
+        AddKeys(*ball->LclTranslation.GetKFCurveNode(true, clip)->Get(0)->FCurveGet(), {5, 7});
+    mScene = SaveAndOpen(kBinary7);
+    EXPECT_TRUE(mScene->RemoveTake("walk"));
+    for (int format : {kBinary6, kBinary7}) {
+        KNyxScene* scene = SaveAndOpen(format);
+        EXPECT_EQ(scene->FindNodeByName("ball")->FindTakeNode("walk"), nullptr) << format;
+        EXPECT_EQ(scene->GetSrcObjectCount<KNyxAnimCurve>(), 1) << format;
+        EXPECT_EQ(GetX(*scene, "ball", "run", kSecond), 7) << format;
+    }
+    EXPECT_TRUE(mScene->CreateTake("walk"));
+    EXPECT_EQ(GetX(*mScene, "ball", "walk", kSecond), 0);
+}
+
+TEST_P(Clips, KeepTheirKeysWhenTakesAreMadeAgain)
+{
+    mScene = MakeWholeScene(*mManager, mFolder / ".");
+    mScene = SaveAndOpen(kBinary7);
+    const KDescription before = Describe(*mScene);
+    MakeTakes(*mScene);
+    EXPECT_EQ(FindSurprises(before, Describe(*mScene)), "");
 }
 
 TEST_P(Clips, ShowACharacterWhereItWasMovedTo)
@@ -220,19 +250,22 @@ TEST_P(Clips, ShowACharacterWhereItWasMovedTo)
             (hero->*property).GetKFCurveNode(true, clip);
         AddKeys(*hero->LclRotation.GetKFCurve("X", clip), {0, 90});
     }
-    mFormat = kBinary6;
-    Export(mScene);
+    KNyxScene* const original = mScene;
     for (const char* current : {"", "walk", "run", "jump"}) {
-        mPath = mFolder / "scene.nyx";
-        mScene = Import();
-        mScene->SetCurrentTake(current);
-        mScene->FindNodeByName("hero")->LclTranslation.Set({50, 0, 0});
-        mPath = mFolder / "moved.nyx";
-        for (int format : {kBinary6, kBinary7}) {
-            KNyxScene* scene = SaveAndOpen(format);
-            for (const char* clip : kClips) {
-                EXPECT_EQ(GetX(*mScene, "hero", clip), 50) << current << clip;
-                EXPECT_EQ(GetX(*scene, "hero", clip), 50) << current << clip << format;
+        for (int source : {kBinary6, kBinary7}) {
+            mScene = original;
+            mScene = SaveAndOpen(source);
+            mScene->SetCurrentTake(current);
+            hero = mScene->FindNodeByName("hero");
+            hero->LclTranslation.Set({50, 0, 0});
+            hero->LclRotation.Set({0, 30, 0});
+            EXPECT_EQ(hero->GetLocalRFromCurrentTake(kSecond), KNyxVector4(*current ? 90 : 0, 30, 0));
+            for (int format : {kBinary6, kBinary7}) {
+                KNyxScene* scene = SaveAndOpen(format);
+                for (const char* clip : kClips) {
+                    EXPECT_EQ(GetX(*mScene, "hero", clip), 50) << current << clip << source;
+                    EXPECT_EQ(GetX(*scene, "hero", clip), 50) << current << clip << source << format;
+                }
             }
         }
     }

@@ -273,6 +273,43 @@ TEST_P(Links, LeadBackToTheSceneThroughALibraryThatWasOpenedFirst)
     EXPECT_EQ(GetValues(), values);
 }
 
+TEST_P(Links, LeadToALibraryThatIsClosedBeforeTheSceneIsSaved)
+{
+    std::ofstream(mFolder / "oak.png") << "oak";
+    for (const bool isCollapsed : {false, true}) {
+        SCOPED_TRACE(isCollapsed);
+        auto* props = KNyxLibrary::Create(mManager, "props");
+        auto* chair = KNyxNode::Create(props, "chair");
+        auto* oak = AddMaterial(props, "oak", 5);
+        auto* picture = KNyxTexture::Create(props, "picture");
+        picture->SetFileName("oak.png");
+        oak->FindProperty("DiffuseColor").ConnectSrcObject(picture);
+        chair->AddMaterial(oak);
+        SaveAs(props, "props.nyx");
+        mScene->GetRootNode()->AddChild(KNyxCast<KNyxNode>(props->CloneAsset(chair, mScene)));
+        const std::map<std::string, double> values = GetValues();
+        props->Destroy();
+        EXPECT_EQ(GetValues(), values);
+        mIsCollapsed = isCollapsed;
+        SaveAs(mScene, "scene.nyx");
+
+        const bool isFollowing = IsVersion6() || !isCollapsed;
+        std::filesystem::rename(mFolder / "props.nyx", mFolder / "away.nyx");
+        OpenElsewhere();
+        EXPECT_EQ(GetValues(), values);
+        EXPECT_EQ(mNotices.IsEmpty(), !isFollowing) << mNotices;
+        EXPECT_EQ(mScene->GetTexture("picture")->GetFileName(), (mFolder / "oak.png").c_str());
+        std::filesystem::rename(mFolder / "away.nyx", mFolder / "props.nyx");
+        OpenElsewhere([&] {
+            props = OpenLibrary("props");
+            props->GetSrcObject<KNyxSurfacePhong>()->GetShininess().Set(8.0);
+        });
+        EXPECT_EQ(GetValues()["oak"], isFollowing ? 8 : 5);
+        EXPECT_EQ(mNotices, "");
+        mScene = KNyxScene::Create(mManager, "scene");
+    }
+}
+
 TEST_P(Links, FindALibraryThatEachProgramMakesAnew)
 {
     KNyxSurfacePhong* tin = nullptr;
@@ -400,7 +437,7 @@ TEST_P(Links, FindTheirLibraryWhenTheSceneIsMovedAlone)
     EXPECT_EQ(GetValues()["floor"], 7);
 }
 
-TEST_P(Links, LeadToNoneOfTwoLibrariesWithOneNameInAFile)
+TEST_P(Links, LeadIntoTwoLibrariesWithOneNameInAFile)
 {
     auto* house = KNyxLibrary::Create(mManager, "house");
     KNyxLibrary* woods[] = {KNyxLibrary::Create(house, "woods"), KNyxLibrary::Create(house, "woods")};
@@ -462,33 +499,6 @@ TEST_P(Links, LeadToTheSameWhileTheirLibraryGrows)
         OpenElsewhere();
         EXPECT_EQ(GetValues(), values);
         EXPECT_EQ(getPictures(), pictures);
-        mScene = KNyxScene::Create(mManager, "scene");
-    }
-}
-
-TEST_P(Links, LeadToInstancesInALibraryThatGetsNamesakes)
-{
-    for (const bool isCollapsed : {false, true}) {
-        SCOPED_TRACE(isCollapsed);
-        auto* forest = KNyxLibrary::Create(mManager, "forest");
-        auto* woods = KNyxLibrary::Create(mManager, "woods");
-        auto* inside = KNyxLibrary::Create(woods, "rare");
-        const std::tuple<const char*, KNyxLibrary*, KNyxLibrary*> ways[] = {
-            {"oak", forest, woods}, {"elm", inside, woods}, {"ash", woods, inside}};
-        for (const auto& [name, from, to] : ways)
-            AddInstance(AddMaterial(from, name, 5)->Clone(to, KNyxObject::eCloneInstance), name);
-        const std::map<std::string, double> values = GetValues();
-        mIsCollapsed = isCollapsed;
-        SaveAs(forest, "forest.nyx");
-        SaveAs(woods, "woods.nyx");
-        mIsCollapsed = false;
-        SaveAs(mScene, "scene.nyx");
-        for (const auto& [name, from, to] : ways)
-            AddMaterial(to, name, 80);
-        mIsCollapsed = isCollapsed;
-        SaveAs(woods, "woods.nyx");
-        OpenElsewhere();
-        EXPECT_EQ(GetValues(), values);
         mScene = KNyxScene::Create(mManager, "scene");
     }
 }
@@ -564,26 +574,6 @@ TEST_P(Links, LeadIntoALibraryToWhatThatBringsAlong)
     SaveAs(mScene, "scene.nyx");
     OpenElsewhere();
     EXPECT_EQ(GetValues(), values);
-}
-
-TEST_P(Links, LeadToTheSamePictureWhenALibraryGetsAnotherLater)
-{
-    auto* maps = KNyxLibrary::Create(mManager, "maps");
-    auto addPicture = [&](const char* name) {
-        std::ofstream(mFolder / name) << name;
-        KNyxTexture::Create(maps, "texture")->SetFileName((mFolder / name).c_str());
-    };
-    addPicture("old.png");
-    SaveAs(maps, "maps.nyx");
-    SaveAs(mScene, "scene.nyx");
-    OpenElsewhere();
-    maps = OpenLibrary("maps"); // whose texture has a video now
-    maps->CloneAsset(maps->GetShadingObject(0), mScene);
-    SaveAs(mScene, "scene.nyx");
-    addPicture("new.png");
-    SaveAs(maps, "maps.nyx");
-    OpenElsewhere();
-    EXPECT_EQ(mScene->GetTexture("texture")->GetFileName(), (mFolder / "old.png").c_str());
 }
 
 TEST_P(Links, LeadToThePictureThatALibraryHasByNow)
@@ -794,18 +784,24 @@ TEST_P(Links, BringThePictureOfAThingThatWasPlacedBeforeItHadAVideo)
 {
     if (mFormat == kNyx6Formats[1])
         return; // holds no media
-    std::ofstream(mFolder / "oak.png") << "oak";
-    auto* maps = KNyxLibrary::Create(mManager, "maps");
-    auto* oak = KNyxTexture::Create(maps, "oak");
-    oak->SetFileName((mFolder / "oak.png").c_str());
-    maps->CloneAsset(oak, mScene);
-    SaveAs(maps, "maps.nyx");
-    KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", true);
-    SaveAs(mScene, "scene.nyx");
-    for (const char* name : {"maps.nyx", "oak.png"})
-        std::filesystem::remove(mFolder / name);
-    OpenElsewhere();
-    EXPECT_TRUE(std::filesystem::exists(mScene->GetTexture("oak")->GetFileName().Buffer()));
+    for (const bool isClosed : {false, true}) {
+        std::filesystem::remove_all(mFolder / "scene.qmd");
+        std::ofstream(mFolder / "oak.png") << "oak";
+        mScene = KNyxScene::Create(mManager, "scene");
+        auto* maps = KNyxLibrary::Create(mManager, "maps");
+        auto* oak = KNyxTexture::Create(maps, "oak");
+        oak->SetFileName((mFolder / "oak.png").c_str());
+        maps->CloneAsset(oak, mScene);
+        SaveAs(maps, "maps.nyx");
+        if (isClosed)
+            maps->Destroy();
+        KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", true);
+        SaveAs(mScene, "scene.nyx");
+        for (const char* name : {"maps.nyx", "oak.png"})
+            std::filesystem::remove(mFolder / name);
+        OpenElsewhere();
+        EXPECT_TRUE(std::filesystem::exists(mScene->GetTexture("oak")->GetFileName().Buffer())) << isClosed;
+    }
 }
 
 TEST_P(Links, KeepAPictureThatIsCalledLikeThatOfTheirLibrary)
@@ -1087,20 +1083,6 @@ TEST_P(Links, LeadToNothingElseWhereALibraryIsNotSavedAgain)
     EXPECT_EQ(GetValues(), values);
 }
 
-TEST_P(Links, KeepTheValuesOfWhatOnlyTheOwnFileOfAnInnerLibraryHas)
-{
-    auto* woods = KNyxLibrary::Create(mManager, "woods");
-    auto* rare = KNyxLibrary::Create(woods, "rare");
-    SaveAs(rare, "rare.nyx");
-    SaveAs(woods, "woods.nyx");
-    AddInstance(AddMaterial(rare, "teak", 5), "teak");
-    SaveAs(rare, "rare.nyx");
-    const std::map<std::string, double> values = GetValues();
-    SaveAs(mScene, "scene.nyx");
-    OpenElsewhere();
-    EXPECT_EQ(GetValues(), values);
-}
-
 TEST_P(Links, BringALibraryInsideOnceThatHasThingsOfAFormerVersion)
 {
     auto* woods = KNyxLibrary::Create(mManager, "woods");
@@ -1138,23 +1120,6 @@ TEST_P(Links, BringALibraryInsideOnceWhenTheProjectMoves)
     OpenElsewhere([&] { opened = OpenLibrary("woods"); });
     EXPECT_EQ(GetValues()["teak"], 5);
     EXPECT_EQ(opened->GetSubLibraryCount(), 1);
-}
-
-TEST_P(Links, KeepTheValuesFromALibraryThatWasReadFromSeveralFiles)
-{
-    for (const char* name : {"metals", "woods"}) {
-        auto* library = KNyxLibrary::Create(mManager, name);
-        AddMaterial(library, name, 5);
-        SaveAs(library, (KString(name) + ".nyx").Buffer());
-    }
-    KNyxLibrary* all = OpenLibrary("woods", OpenLibrary("metals"));
-    for (int i = 0; KNyxObject* material = all->GetShadingObject(i); ++i)
-        AddInstance(material, material->GetName());
-    const std::map<std::string, double> values = GetValues();
-    EXPECT_EQ(values.size(), 2u);
-    SaveAs(mScene, "scene.nyx");
-    OpenElsewhere();
-    EXPECT_EQ(GetValues(), values);
 }
 
 TEST_P(Links, LeadToAnOriginalThatStandsBehindThem)

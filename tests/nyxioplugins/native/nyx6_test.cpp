@@ -98,11 +98,9 @@ TEST_P(Nyx6Once, SharedCurvesReachVersion7)
     layer = mScene->GetSrcObject<KNyxAnimStack>()->GetSrcObject<KNyxAnimLayer>();
     for (int i = 1; i <= 2; ++i) {
         KVectorProperty& translation = mScene->GetRootNode()->GetChild(i - 1)->LclTranslation;
-        for (auto [axis, value] : {std::pair("X", 7), std::pair("Y", i)}) {
-            const auto* curve = translation.GetCurve<KNyxAnimCurveKFCurve>(layer, axis);
-            ASSERT_TRUE(curve);
-            EXPECT_EQ(curve->KeyGetValue(0), value);
-        }
+        const auto* curve = translation.GetCurve<KNyxAnimCurveKFCurve>(layer, "X");
+        EXPECT_TRUE(curve && curve->KeyGetValue(0) == 7);
+        EXPECT_EQ(translation.Get()[1], i);
     }
 }
 

@@ -345,7 +345,7 @@ Takes: { Current: "walk" })");
     ASSERT_TRUE(Find("table") && Find("chair"));
     EXPECT_EQ(Find("table")->FindProperty("age").Get<int>(), 80);
     EXPECT_STREQ(Find("chair")->GetRuntimeClassId().GetName(), "HLVRTextureDefinition");
-    EXPECT_STREQ(mMessage, "The object \"Texture::elm\" of the document \"shop::woods\" is missing\n");
+    EXPECT_STREQ(mMessage, "Objects of the document \"shop::woods\" are missing, such as \"Texture::elm\"\n");
     const KNyxProperty glow = Find("chair")->FindProperty("glow"); // that only the missing one has
     EXPECT_TRUE(glow.GetSrcObject<KNyxAnimCurveNode>() && glow.GetPropertyDataType() == DTDouble);
     EXPECT_STREQ(mScene->GetCurrentTakeName(), "walk");

@@ -253,7 +253,7 @@ TEST_P(TakeRecords, StayInTheirOrderAsAllOtherObjectsDo)
     }
 }
 
-TEST_P(TakeRecords, KeepTheSpanThatChangedLastWhenTheyBecomeStacksAgain)
+TEST_P(TakeRecords, KeepTheSpansThatTheDocumentKnowsWhenTheyBecomeStacksAgain)
 {
     Animate(mNode->LclTranslation, "walk", 1, 5);
     auto makeScene = [&](KTime stop) {

@@ -294,8 +294,6 @@ TEST_P(WholeSceneIn6, ComesFromVersion7AndGoesBackWithTheSameMotion)
     KLosses ofWayBack = {
         kMembersByKind,
         {"a take holds one layer of a stack", "<AnimLayer limp>.* => none"},
-        {"a take has a curve for each component",
-         "<AnimCurveNode [XY] in <AnimCurveNode R in <AnimLayer base>.*: none =>"},
         {"the root of the scene inside has become a bare node",
          "Node RootNode #1|^Node  \\| |^Null  |<Null (>| in <Node >)"},
     };

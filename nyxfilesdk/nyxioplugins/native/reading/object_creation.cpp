@@ -14,15 +14,9 @@
 #include "nyxfilesdk/nyxioplugins/native/reading/references.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
-#include "nyxfilesdk/scene/attributes/camera.h"
-#include "nyxfilesdk/scene/attributes/light.h"
-#include "nyxfilesdk/scene/attributes/marker.h"
-#include "nyxfilesdk/scene/attributes/null.h"
-#include "nyxfilesdk/scene/attributes/skeleton.h"
 #include "nyxfilesdk/scene/constraints/constraint.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
-#include "nyxfilesdk/scene/shading/texture.h"
 
 #include <algorithm>
 

@@ -248,10 +248,11 @@ void KReadReferences::Replace(KRecordReader& in, KReference& reference, KNyxObje
             missing.place.files.push_back(file);
     }
     // Textures and lights have their pictures from their own originals, whose videos may be made anew.
-    if (!missing.place.files.empty() && !reference.isNamesake && !object.Is(KNyxVideo::ClassId)) {
+    if (!missing.place.files.empty() && !reference.isNamesake && !object.Is(KNyxVideo::ClassId) &&
+        mNotices.emplace(reference.path, hasValues).second) {
         in.GetError().SetLastErrorID(KNyxReaderErrors::eUnidentifiedError);
-        in.AddNotice(KString("The object \"") + reference.objectName + "\" of the document \"" +
-                     reference.path + "\" is missing" + (hasValues ? ", and shown as it was saved" : ""));
+        in.AddNotice(KString("Objects of the document \"") + reference.path + "\" are missing, such as \"" +
+                     reference.objectName + '"' + (hasValues ? ", and shown as they were saved" : ""));
     }
     LetStandFor(object, std::move(missing));
     SetIdentity(object, reference.identity);

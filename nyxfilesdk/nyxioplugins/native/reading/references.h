@@ -4,7 +4,9 @@
 #include "nyxfilesdk/objects/missing_original.h"
 #include "nyxfilesdk/objects/weak_pointer.h"
 
+#include <set>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 namespace nyxsdk_cm_infra
@@ -13,7 +15,8 @@ namespace nyxsdk_cm_infra
 class KNyxDocumentInfo;
 
 /// The objects that those of a file were made from, by the names that the file gives them. They lie in the
-/// file itself or in other documents.
+/// file itself or in another document. Where none that is open has them, by identity or else by name, they
+/// are made as the file has kept them.
 class KReadReferences
 {
 public:
@@ -56,6 +59,7 @@ private:
     std::vector<KDocumentPlace::KFile> mFiles;
     std::unordered_map<KString, size_t> mPlaces; // by the names that the file gives them
     std::vector<KNyxWeakPointer<KNyxObject>> mReplacements;
+    std::set<std::pair<KString, bool>> mNotices; // the documents that lack some, with and without values
 };
 
 } // namespace nyxsdk_cm_infra

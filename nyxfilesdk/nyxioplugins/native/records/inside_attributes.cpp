@@ -1,6 +1,5 @@
 #include "nyxfilesdk/nyxioplugins/native/records/inside_attributes.h"
 
-#include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/geometry/conversion/weighted_mapping.h"
 #include "nyxfilesdk/geometry/deformers/deformer.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/object_creation.h"

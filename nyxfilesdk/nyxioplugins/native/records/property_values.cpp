@@ -1,7 +1,6 @@
 #include "nyxfilesdk/nyxioplugins/native/records/property_values.h"
 
 #include "nyxfilesdk/base/text/ascii.h"
-#include "nyxfilesdk/base/time/time_value.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
@@ -394,6 +393,15 @@ KNyxPropertyPage* FindClassPage(const KNyxObject& object)
     return basis && !basis->GetDataPtr() && IsOfLibraryClass(object) ? basis : nullptr;
 }
 
+/// The id of the next property of which the pages of objects hold anything; -1 for none.
+int GetNextBesidesClass(const KNyxPropertyPage& page, int id)
+{
+    unsigned next = unsigned(-1);
+    for (const KNyxPropertyPage* own = &page; own->GetDataPtr(); own = own->GetInstanceOf())
+        next = std::min(next, unsigned(own->GetNextWithOwnEntry(id)));
+    return int(next);
+}
+
 const char* GetRecordName(ELayout layout) { return layout == eVersion7 ? "P" : "Property"; }
 
 /// In the block of a model it marks the properties of the attribute.
@@ -648,10 +656,9 @@ void ForEachToWrite(KRecordWriter& out, KNyxObject& object, KNyxPropertyPage& pa
     const int notInherited = node && node->DefaultAttributeIndex.Get() != -1
                                  ? node->DefaultAttributeIndex.GetPropertyHandle().GetId()
                                  : -1;
-    const bool isOfClass =
-        basis && basis == FindClassPage(object) && !model && &page == object.GetPropertyHandle().GetPage();
+    const bool isOfClass = basis && basis == FindClassPage(object) && !model;
     for (int id = 0;
-         (id = isOfClass ? page.GetNextWithOwnEntry(id) : page.GetMinimumPropertyId(id, false)) != -1;) {
+         (id = isOfClass ? GetNextBesidesClass(page, id) : page.GetMinimumPropertyId(id, false)) != -1;) {
         const bool isKnown = basis && id != notInherited && IsAsInBasis(page, *basis, id) &&
                              !(model && HasSame(*model, page, id));
         if (isKnown || page.GetFlags(id) & eFlagNotSaved)
@@ -717,12 +724,12 @@ const KClassRecords& GetClassRecords(KRecordWriter& out, KNyxPropertyPage& page,
 }
 
 /// Writes all properties of an object of which most are as in its class. False when that needs another way.
-bool WriteWithClassRecords(KRecordWriter& out, const KNyxObject& object, EPropertyOwner owner)
+bool WriteWithClassRecords(KRecordWriter& out, const KNyxObject& object, KNyxPropertyPage& page,
+                           EPropertyOwner owner)
 {
-    KNyxPropertyPage* page = object.GetPropertyHandle().GetPage();
     KNyxPropertyPage* classPage = FindClassPage(object);
     if (!classPage || out.Is(eVersion7) || out.mTarget.hasTemplates || out.mTarget.leftOutTypes ||
-        !out.GetFile().IsBinary() || out.HasRenamed(*page))
+        !out.GetFile().IsBinary() || out.HasRenamed(page))
         return false;
     const KClassRecords& records = GetClassRecords(out, *classPage, owner);
     if (records.places.empty())
@@ -730,44 +737,38 @@ bool WriteWithClassRecords(KRecordWriter& out, const KNyxObject& object, EProper
     auto find = [&](int id) { return records.places[std::min(size_t(id), records.places.size() - 1)]; };
     for (int id = 0, next = 0; id != -1; id = next) {
         if (id != 0)
-            WriteProperty(out, KNyxPropertyHandle(page, id), owner);
-        next = page->GetNextWithOwnEntry(id);
+            WriteProperty(out, KNyxPropertyHandle(&page, id), owner);
+        next = GetNextBesidesClass(page, id);
         const size_t begin = find(id + 1), end = find(next);
         KNyxImpl::Of(out.GetFile()).mRecords.PutRecords({&records.bytes[begin], end - begin});
     }
     return true;
 }
 
-/// The open block of an object. Version 7 leaves an empty one out.
-class KPropertyBlock
+/// As the page has them: the object's own, or one with values for the file.
+void WriteBlock(KRecordWriter& out, KNyxObject& object, KNyxPropertyPage& page, KNyxObject* attribute)
 {
-public:
-    explicit KPropertyBlock(KRecordWriter& out) : mOut(out)
-    {
-        if (!out.Is(eVersion7))
-            Open();
-    }
-
-    void Write(KNyxObject& object, KNyxPropertyPage& page)
-    {
-        ForEachToWrite(mOut, object, page, nullptr, [&](const KNyxProperty& property) {
-            if (!mBlock)
-                Open();
-            WriteProperty(mOut, property);
+    std::optional<KRecordScope> block;
+    auto openBlock = [&] {
+        out.GetFile().FieldWriteBegin(GetPropertyBlockName(out));
+        out.GetFile().FieldWriteBlockBegin();
+        block.emplace(out.GetFile(), false, KRecordScope::eRecordWithBlock);
+    };
+    if (!out.Is(eVersion7)) // which leaves an empty one out
+        openBlock();
+    if (!WriteWithClassRecords(out, object, page, eOfObject))
+        ForEachToWrite(out, object, page, nullptr, [&](const KNyxProperty& property) {
+            if (!block)
+                openBlock();
+            WriteProperty(out, property);
         });
-    }
-
-private:
-    void Open()
-    {
-        mOut.GetFile().FieldWriteBegin(GetPropertyBlockName(mOut));
-        mOut.GetFile().FieldWriteBlockBegin();
-        mBlock.emplace(mOut.GetFile(), false, KRecordScope::eRecordWithBlock);
-    }
-
-    KRecordWriter& mOut;
-    std::optional<KRecordScope> mBlock;
-};
+    if (!attribute)
+        return;
+    KNyxPropertyPage& attributePage = *attribute->GetPropertyHandle().GetPage();
+    if (!WriteWithClassRecords(out, *attribute, attributePage, eOfAttribute))
+        ForEachToWrite(out, *attribute, attributePage, &object,
+                       [&](const KNyxProperty& property) { WriteProperty(out, property, eOfAttribute); });
+}
 
 // Version 5 has a record of each property's name with the bare value, if that is not animatable.
 
@@ -839,18 +840,13 @@ void WriteProperties(KRecordWriter& out, KNyxObject& object, KNyxObject* attribu
             WriteBareValues(out, object, attribute);
         return;
     }
-    KPropertyBlock block(out);
-    if (!WriteWithClassRecords(out, object, eOfObject))
-        block.Write(object, *object.GetPropertyHandle().GetPage());
-    if (attribute && !WriteWithClassRecords(out, *attribute, eOfAttribute))
-        ForEachToWrite(out, *attribute, *attribute->GetPropertyHandle().GetPage(), &object,
-                       [&](const KNyxProperty& property) { WriteProperty(out, property, eOfAttribute); });
+    WriteBlock(out, object, *object.GetPropertyHandle().GetPage(), attribute);
 }
 
 void WriteProperties(KRecordWriter& out, KNyxObject& object, const KFileValues& values)
 {
     if (!out.Is(kVersion5))
-        KPropertyBlock(out).Write(object, values.GetPage());
+        WriteBlock(out, object, values.GetPage(), nullptr);
 }
 
 void WriteProperty(KRecordWriter& out, KNyxProperty property, EPropertyOwner owner)

@@ -4,7 +4,6 @@
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/foreign_names.h"
 #include "nyxfilesdk/fileio/directory.h"
-#include "nyxfilesdk/io/error_table.h"
 #include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"

@@ -1,4 +1,3 @@
-#include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/base/text/number_text.h"
 #include "nyxfilesdk/base/time/time_value.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early/early_records.h"

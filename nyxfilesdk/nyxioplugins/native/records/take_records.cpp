@@ -2,7 +2,6 @@
 
 #include "nyxfilesdk/animation/channel_names.h"
 #include "nyxfilesdk/animation/curve_nodes/curve_baking.h"
-#include "nyxfilesdk/animation/curve_nodes/curve_node_walk.h"
 #include "nyxfilesdk/animation/curves/curve_settings.h"
 #include "nyxfilesdk/animation/filters/key_reducers.h"
 #include "nyxfilesdk/animation/property_curves.h"

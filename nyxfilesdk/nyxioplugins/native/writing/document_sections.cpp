@@ -4,23 +4,17 @@
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/documents/native_file.h"
 #include "nyxfilesdk/fileio/path.h"
-#include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/nyxioplugins/native/records/object_kinds.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/external_documents.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
+#include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/objects/missing_original.h"
-#include "nyxfilesdk/scene/attributes/marker.h"
-#include "nyxfilesdk/scene/attributes/null.h"
-#include "nyxfilesdk/scene/attributes/optical_reference.h"
-#include "nyxfilesdk/scene/attributes/skeleton.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
 
 #include <algorithm>
-#include <map>
-#include <ranges>
 #include <set>
 #include <utility>
 
@@ -81,13 +75,13 @@ struct KReferencedDocument
     std::vector<KNyxObject*> originals = {};
 };
 
-KReferencedDocument Locate(KNyxDocument& document, const KNyxDocument& written)
+KReferencedDocument Locate(KNyxDocument& document, const KNyxDocument* written = nullptr)
 {
     std::vector<const KNyxDocument*> path;
     for (const KNyxDocument* next = &document; next; next = next->GetDocument())
         path.insert(path.begin(), next);
     KReferencedDocument result{&document, {}};
-    result.isInternal = std::ranges::find(path, &written) != path.end();
+    result.isInternal = std::ranges::find(path, written) != path.end();
     auto& [names, files] = result.place;
     for (const KNyxDocument* next : path) {
         names.emplace_back(next->GetNameOnly());
@@ -123,11 +117,13 @@ std::vector<KReferencedDocument> FindOriginals(KRecordWriter& out, const KDocume
             !known.insert(original).second || !CanBeNamed(*original))
             continue;
         const KMissingOriginal* missing = FindMissingOriginal(*original);
+        if (missing && missing->hasValues && out.Is(eVersion7) && out.mOptions.collapsesExternals)
+            continue;
         KNyxDocument* home = original->GetDocument();
         auto [place, isNew] =
             places.try_emplace(home ? static_cast<const void*>(home) : missing, documents.size());
         if (isNew)
-            documents.push_back(home ? Locate(*home, out.GetDocument())
+            documents.push_back(home ? Locate(*home, &out.GetDocument())
                                      : KReferencedDocument{nullptr, missing->place});
         documents[place->second].originals.push_back(original);
     }
@@ -189,6 +185,46 @@ void IdentifyMembers(const KDocumentContent& content)
 
 } // namespace
 
+void LeaveOriginals(KNyxDocument& library)
+{
+    const KEndingGuard guard;
+    const KNyxDocument& outermost = *library.GetRootDocument();
+    KArrayTemplate<KNyxDocument*> users;
+    library.GetReferencingDocuments(users);
+    for (KNyxDocument* user : users) {
+        if (!LiesIn(*user, outermost))
+            user->ConnectVideos(); // which follow those here, as in a save
+    }
+    auto isUsedElsewhere = [&](KNyxObject& member) {
+        for (int i = 0; const KNyxObject* instance = member.GetReferencedBy(i); ++i) {
+            if (!LiesIn(*instance, outermost))
+                return CanBeNamed(member);
+        }
+        return false;
+    };
+    std::vector<KNyxObject*> left;
+    for (KNyxDocument* document : ListDocuments(library)) {
+        std::vector<KNyxObject*> originals;
+        for (int i = 0; KNyxObject* member = document->GetMember(i); ++i) {
+            if (isUsedElsewhere(*member))
+                originals.push_back(member);
+        }
+        const KReferencedDocument home = Locate(*document);
+        if (originals.empty() || home.place.files.empty())
+            continue;
+        const std::unordered_map<KString, int> nameCounts = CountNames(home);
+        for (KNyxObject* original : originals) {
+            const KString name = GetNameInFile(*original);
+            LetStandFor(*original, {home.place, name, nameCounts.at(name) > 1, true});
+            left.push_back(original);
+        }
+    }
+    for (KNyxObject* original : left) {
+        if (!guard.HasEnded(original))
+            KNyxProperty(original->GetRootProperty()).DisconnectAllDst();
+    }
+}
+
 void WriteDocuments(KRecordWriter& out, const KDocumentContent& content)
 {
     out.PutHeadline("Documents Description");
@@ -211,13 +247,8 @@ std::vector<KOutsideOriginal> WriteReferences(KRecordWriter& out, const KDocumen
     auto section = out.OpenBlock("References");
     const std::vector<KReferencedDocument> referenced = FindOriginals(out, content);
     std::set<std::pair<KString, KString>> written;
-    std::unordered_set<KString> inside; // readers would load what has such a path into the document around it
-    for (const KNyxDocument* document : content.GetDocuments())
-        inside.insert(document->GetPathToRootDocument());
     for (const KReferencedDocument& next : referenced) {
         for (const KDocumentPlace::KFile& file : next.place.files) {
-            if (!next.isInternal && file.document.size() > 1 && inside.contains(JoinNames(file.document)))
-                continue;
             if (written.emplace(JoinNames(file.document), file.path).second)
                 WriteFilePath(out, file);
         }

@@ -14,8 +14,9 @@
 namespace nyxsdk_cm_infra
 {
 
-/// All that a document gains or changes for the time of a write. It comes in this order, and goes the other
-/// way round.
+/// All that a document gains or changes for the time of a write, also of one that fails. It comes in this
+/// order, and goes the other way round. Two things stay: each picture has a video, and each node the textures
+/// in the layers of its geometries.
 struct KPreparedDocument
 {
     /// Since the first of these steps.

@@ -21,6 +21,9 @@ void WriteDocumentName(KRecordWriter& out);
 /// The originals that objects here were made from. From now on these leave out what is equal there. Returns
 /// those outside the file, for WriteOriginals.
 std::vector<KOutsideOriginal> WriteReferences(KRecordWriter& out, const KDocumentContent& content);
+/// Before a library ends: where it has a file, what others were made from lives on without it, as if it had
+/// been missing when these were read.
+void LeaveOriginals(KNyxDocument& library);
 /// The types of the objects with the values that their classes have. From now on objects leave those out.
 void WriteDefinitions(KRecordWriter& out, const KDocumentContent& content);
 /// The function adds the parameters of plug-ins, behind the documents.

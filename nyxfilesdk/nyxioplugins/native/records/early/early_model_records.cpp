@@ -13,7 +13,6 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
 #include "nyxfilesdk/scene/attributes/camera_switcher.h"
 #include "nyxfilesdk/scene/attributes/light.h"
-#include "nyxfilesdk/scene/attributes/marker.h"
 #include "nyxfilesdk/scene/attributes/null.h"
 #include "nyxfilesdk/scene/constraints/constraint.h"
 #include "nyxfilesdk/scene/container.h"
