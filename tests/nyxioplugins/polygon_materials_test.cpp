@@ -417,8 +417,6 @@ TEST_F(PolygonMaterials, OfNodesWithOneMeshAreExchanged)
         for (int way = 0; way < eWayCount; ++way) {
             for (int kind = 0; kind < 8; ++kind) {
                 const bool hasLooks = kind & 1, areListedBefore = kind & 2, areListedAnew = kind & 4;
-                if (areListedAnew && (way == eDestroyed || way == ePlain))
-                    continue; // a program reads the indices first then
                 SCOPED_TRACE(testing::Message() << former << ", " << way << ", " << kind);
                 KNyxScene* scene = MakeChairs("rgy");
                 const std::vector<KNyxNode*> chairs = GetChairs(*scene);
