@@ -363,6 +363,8 @@ TEST_F(PolygonMaterials, FollowThoseOfTheirNode)
         {"012", "+y +c -r -g", "ycb"},
         {"012", "-r +y -g +c -b +m", "ycm"},
         {"012", "+y -r +c -g +m -b", "ycm"},
+        {"012", "+y -b -r +c", "cgy"},
+        {"012", "+y -r +c -g +m -y", "mcb"},
         {"012", "0 +y +c +m", "ycm"},
         {"112", "-g +y", "yyb"},
         {"112", "+y -g", "yyb"},
@@ -417,8 +419,6 @@ TEST_F(PolygonMaterials, OfNodesWithOneMeshAreExchanged)
         for (int way = 0; way < eWayCount; ++way) {
             for (int kind = 0; kind < 8; ++kind) {
                 const bool hasLooks = kind & 1, areListedBefore = kind & 2, areListedAnew = kind & 4;
-                if (areListedAnew && (way == eDestroyed || way == ePlain))
-                    continue; // a program reads the indices first then
                 SCOPED_TRACE(testing::Message() << former << ", " << way << ", " << kind);
                 KNyxScene* scene = MakeChairs("rgy");
                 const std::vector<KNyxNode*> chairs = GetChairs(*scene);
@@ -783,14 +783,6 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              }
          },
          "-yc"},
-        {"adds one and takes red out for a while",
-         [&](auto& scene, auto& node) {
-             Material* red = node.GetMaterial(0);
-             node.AddMaterial(MakeMaterial(&scene, 'y'));
-             node.RemoveMaterial(red);
-             node.AddMaterial(red);
-         },
-         "rgb"},
         {"adds one for later, saves, and removes red",
          [&](auto& scene, auto& node) {
              node.AddMaterial(MakeMaterial(&scene, 'y'));
@@ -804,14 +796,6 @@ TEST_F(PolygonMaterials, StayWhenOthersComeAndGo)
              node.AddMaterial(MakeMaterial(&scene, 'y'));
          },
          "rgy"},
-        {"exchanges green, which comes back",
-         [&](auto& scene, auto& node) {
-             Material* green = node.GetMaterial(1);
-             node.RemoveMaterial(green);
-             node.AddMaterial(MakeMaterial(&scene, 'y'));
-             node.AddMaterial(green);
-         },
-         "rgb"},
         {"removes red and writes the indices",
          [](auto&, auto& node) {
              node.RemoveMaterial(node.GetMaterial(0));

@@ -129,15 +129,16 @@ void KMaterialIndices::KOrder::NoteLeft(const KIds& present)
 
 void KMaterialIndices::NoteChange(const KNyxNode& node, eNyxConnectEventType event)
 {
-    // Where nodes share the geometry, an exchange is complete in the call that ends it: who lists materials
-    // next has them in the right order.
     const KNyxLayerContainer* geometry = mElement.GetOwner();
     const bool isShared = geometry && geometry->GetDstObject<KNyxNode>(1);
     if (isShared && event == eConnecting && !mFormer.contains(node.GetUniqueID()))
         Follow();
     if (event != eConnected) // also once one has left: a host may have looked meanwhile
         NoteOrder(node, event != eConnecting);
-    if (isShared && (event == eConnected || event == eDisconnected))
+    // An exchange is complete in the call that ends it. But where one has left that no polygon has, the new
+    // one may be for the next that leaves. Nodes that share the geometry get their order at once all the
+    // same: the program may list them next.
+    if ((event == eConnected || event == eDisconnected) && (isShared || !HasLostUnused(node)))
         FollowExchange(node);
 }
 
@@ -182,6 +183,21 @@ void KMaterialIndices::Follow()
 {
     if (!mFormer.empty() && !IsLocked())
         FollowOrders(std::exchange(mFormer, {}));
+}
+
+bool KMaterialIndices::HasLostUnused(const KNyxNode& node) const
+{
+    const auto former = mFormer.find(node.GetUniqueID());
+    if (former == mFormer.end() || former->second.materials.size() != size_t(node.GetMaterialCount()))
+        return false;
+    const KIds present = GetMaterialIds(node);
+    const std::unordered_set<uint64_t> all(present.begin(), present.end());
+    const std::vector<bool> used = FindUsed(present.size());
+    for (size_t i = 0; i < present.size(); ++i) {
+        if (!all.contains(former->second.materials[i]) && (i >= used.size() || !used[i]))
+            return true;
+    }
+    return false;
 }
 
 void KMaterialIndices::FollowExchange(const KNyxNode& node)

@@ -57,6 +57,8 @@ private:
         const auto& array = mElement.GetIndexArray();
         return array.IsWriteLocked() || array.GetReadLockCount() > 0;
     }
+    /// Whether one has left that no polygon has.
+    bool HasLostUnused(const KNyxNode& node) const;
     /// Lets them count among the materials of the node, if it has as many as before its last changes.
     void FollowExchange(const KNyxNode& node);
     void FollowOrders(KOrders orders);
