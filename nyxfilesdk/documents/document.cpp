@@ -8,8 +8,6 @@
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/document_info.h"
 #include "nyxfilesdk/documents/kept_files.h"
-#include "nyxfilesdk/documents/library.h"
-#include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/objects/connections/connected_objects.h"
 #include "nyxfilesdk/objects/ending_guard.h"
 #include "nyxfilesdk/objects/object_internal.h"
@@ -101,8 +99,6 @@ void KNyxDocument::Construct(const KNyxObject* from)
 void KNyxDocument::Destruct(bool recursive, bool dependents)
 {
     HandOverMembers(*this);
-    if (Is(KNyxLibrary::ClassId))
-        LeaveOriginals(*this);
     SetDocumentInfo(nullptr);
     KNyxCollection::Destruct(recursive, dependents);
 }

@@ -12,6 +12,7 @@
 #include "nyxfilesdk/manager/sdk_manager.h"
 #include "nyxfilesdk/messages/localization.h"
 #include "nyxfilesdk/messages/localization_manager.h"
+#include "nyxfilesdk/nyxioplugins/native/writing/sections.h"
 #include "nyxfilesdk/objects/clone_manager.h"
 #include "nyxfilesdk/objects/connections/query.h"
 #include "nyxfilesdk/scene/attributes/light.h"
@@ -127,6 +128,8 @@ void KNyxLibrary::Construct(const KNyxObject* from)
 
 void KNyxLibrary::Destruct(bool recursive, bool dependents)
 {
+    HandOverMembers(*this); // first: who uses a member itself keeps it
+    LeaveOriginals(*this);
     if (mLocalizationManager)
         GetNyxSdkManager()->RemoveLocalization(mLocalizationManager.get());
     mLocalizationManager.reset();

@@ -188,38 +188,35 @@ void IdentifyMembers(const KDocumentContent& content)
 void LeaveOriginals(KNyxDocument& library)
 {
     const KEndingGuard guard;
-    const KNyxDocument& outermost = *library.GetRootDocument();
+    const KNyxDocument& file = *library.GetRootDocument();
     KArrayTemplate<KNyxDocument*> users;
     library.GetReferencingDocuments(users);
     for (KNyxDocument* user : users) {
-        if (!LiesIn(*user, outermost))
+        if (!LiesIn(*user, file))
             user->ConnectVideos(); // which follow those here, as in a save
     }
-    auto isUsedElsewhere = [&](KNyxObject& member) {
+    auto isUsedElsewhere = [&](const KNyxObject& member) {
         for (int i = 0; const KNyxObject* instance = member.GetReferencedBy(i); ++i) {
-            if (!LiesIn(*instance, outermost))
-                return CanBeNamed(member);
+            if (!LiesIn(*instance, file))
+                return true;
         }
         return false;
     };
     std::vector<KNyxObject*> left;
     for (KNyxDocument* document : ListDocuments(library)) {
-        std::vector<KNyxObject*> originals;
-        for (int i = 0; KNyxObject* member = document->GetMember(i); ++i) {
-            if (isUsedElsewhere(*member))
-                originals.push_back(member);
-        }
         const KReferencedDocument home = Locate(*document);
-        if (originals.empty() || home.place.files.empty())
+        if (home.place.files.empty())
             continue;
         const std::unordered_map<KString, int> nameCounts = CountNames(home);
-        for (KNyxObject* original : originals) {
-            const KString name = GetNameInFile(*original);
-            LetStandFor(*original, {home.place, name, nameCounts.at(name) > 1, true});
-            left.push_back(original);
+        for (int i = 0; KNyxObject* member = document->GetMember(i); ++i) {
+            if (!isUsedElsewhere(*member) || !CanBeNamed(*member))
+                continue;
+            const KString name = GetNameInFile(*member);
+            LetStandFor(*member, {home.place, name, nameCounts.at(name) > 1, true});
+            left.push_back(member);
         }
     }
-    for (KNyxObject* original : left) {
+    for (KNyxObject* original : left) { // only now: files call some after what they belong to
         if (!guard.HasEnded(original))
             KNyxProperty(original->GetRootProperty()).DisconnectAllDst();
     }
