@@ -4,6 +4,7 @@
 #include "nyxfilesdk/objects/values/value_types.h"
 
 #include <span>
+#include <string_view>
 
 namespace nyxsdk_cm_infra
 {
@@ -13,7 +14,7 @@ class KFCurveNode;
 /// A property whose channel in a take is more than a name.
 struct KSpecialChannel
 {
-    const char* mProperty; // also the name of the channel's data type
+    std::string_view mProperty; // also the name of the channel's data type
     const char* mName;
     int mLayerType;
     bool mIsTransform; // below the channel "Transform"

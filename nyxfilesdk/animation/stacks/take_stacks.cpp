@@ -223,10 +223,10 @@ KNyxAnimLayer* FindOrCreateLayer(KNyxDocument& document, const char* takeName)
 std::vector<KNyxProperty> ListProperties(const KNyxObject& object, eNyxPropertyFlags flag)
 {
     std::vector<KNyxProperty> properties;
-    for (KNyxProperty property = object.GetFirstProperty(); property.IsValid();
-         property = object.GetNextProperty(property)) {
-        if (property.GetFlag(flag))
-            properties.push_back(property);
+    KNyxPropertyPage* page = object.GetPropertyHandle().GetPage();
+    for (int id = 0; (id = page->GetMinimumPropertyId(id, false)) != -1;) {
+        if (page->GetFlags(id) & flag)
+            properties.push_back(KNyxPropertyHandle(page, id));
     }
     return properties;
 }
@@ -593,8 +593,23 @@ struct KStackTakes::KTake
     std::unordered_set<KNyxTakeNodeContainer*> mEdited = {}; // the objects whose take is the guard's
 };
 
-struct KStackTakes::KSpans : KKeySpans
-{};
+/// Gathers them when it is first asked: most writes need none.
+struct KStackTakes::KSpans
+{
+    KKeySpan& operator[](const KString& takeName)
+    {
+        if (KNyxDocument* document = std::exchange(mDocument, nullptr)) {
+            document->ForEachHeld<KNyxDocument>([&](const KNyxObject& member) {
+                if (const auto* object = KNyxCast<KNyxTakeNodeContainer>(&member))
+                    AddKeys(mSpans, *object);
+            });
+        }
+        return mSpans[takeName];
+    }
+
+    KNyxDocument* mDocument;
+    KKeySpans mSpans = {};
+};
 
 KStackTakes::KStackTakes(KNyxDocument* document)
     : mDocument(*document), mCurrentName(document->mCurrentTakeName), mError(document->mError)
@@ -607,7 +622,7 @@ KStackTakes::KStackTakes(KNyxDocument* document)
 KStackTakes::KStackTakes(KNyxDocument& document, ETakes takes) : KStackTakes(&document)
 {
     const KMemoryWatch watch;
-    KSpans spans;
+    KSpans spans{&mDocument};
     mDocument.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
         auto* object = KNyxCast<KNyxTakeNodeContainer>(&member);
         if (!object)
@@ -618,7 +633,6 @@ KStackTakes::KStackTakes(KNyxDocument& document, ETakes takes) : KStackTakes(&do
             BakeTakes(*object);
         if (object->GetTakeNodeCount() > 1)
             NameUnnamedTake(*object);
-        AddKeys(spans, *object);
     });
     AddStacks(spans);
     mDocument.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {

@@ -56,9 +56,10 @@ KFCurveNode& GetOrCreateTransformGroup(KFCurveNode& root)
 KFCurveNode* CreateChannel(KFCurveNode& root, const char* propertyName)
 {
     const KSpecialChannel* special = FindSpecialChannel(propertyName);
-    KFCurveNode* channel =
-        special ? KFCurveNodeCreate(special->mName, KDataTypeGet(special->mProperty), special->mLayerType, 0)
-                : KFCurveNodeCreate(propertyName, nullptr, KFCurveNode::eLayerUntyped, 0);
+    KFCurveNode* channel = special
+                               ? KFCurveNodeCreate(special->mName, KDataTypeGet(special->mProperty.data()),
+                                                   special->mLayerType, 0)
+                               : KFCurveNodeCreate(propertyName, nullptr, KFCurveNode::eLayerUntyped, 0);
     (special && special->mIsTransform ? GetOrCreateTransformGroup(root) : root).Add(channel);
     return channel;
 }
