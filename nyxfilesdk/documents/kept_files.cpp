@@ -101,16 +101,17 @@ bool KeepFile(KString& name, const KNyxXRefManager& xrefs, const KFolders& forme
         return false;
     KString found;
     const bool isThere = xrefs.GetResolvedUrl(name, folders, found);
-    if (isThere ? own == found || HaveSameContent(own, found) : LeadsNowhere(own))
+    if (isThere ? own == found || HaveSameContent(own, found)
+                : LeadsNowhere(own) && !GetPlace(folders).IsEmpty())
         return false;
     name = own;
     return true;
 }
 
-/// The same for a full name, in the copy of a project.
+/// Names an equal file that lies at the same way from the new place.
 bool NameCopy(KString& name, const KString& formerPlace, const KString& place)
 {
-    if (GetIsRelativePath(name) || formerPlace.IsEmpty() || formerPlace == place)
+    if (GetIsRelativePath(name))
         return false;
     const KString copy = MakeFullPath(place, GetRelativeFilePath(formerPlace, name));
     if (copy == name || !FileExist(copy) || DescribeContent(copy) != DescribeContent(name))
@@ -218,11 +219,20 @@ void KKeptFiles::Keep() const
         const KFolders folders = KNyxXRefManager::GetFolders(document);
         if (folders == formerFolders)
             continue;
-        const KString formerPlace = GetPlace(formerFolders), place = GetPlace(folders);
-        for (int i = 0; KNyxObject* member = document->GetMember(i); ++i) {
+        for (int i = 0; KNyxObject* member = document->GetMember(i); ++i)
             KeepFiles(*member, formerFolders, folders);
+    }
+}
+
+void KKeptFiles::NameCopies() const
+{
+    for (const auto& [document, formerFolders] : mFolders) {
+        const KString formerPlace = GetPlace(formerFolders);
+        const KString place = GetPlace(KNyxXRefManager::GetFolders(document));
+        if (formerPlace.IsEmpty() || formerPlace == place)
+            continue;
+        for (int i = 0; KNyxObject* member = document->GetMember(i); ++i)
             ChangeFileNames(*member, [&](KString& name) { return NameCopy(name, formerPlace, place); });
-        }
     }
 }
 

@@ -44,13 +44,15 @@ void ForgetFolders(KNyxObject& object);
 /// For a copy that has got the properties of its source.
 void KeepFilesOfSource(const KNyxObject& source, KNyxObject& copy);
 
-/// The same for a document with all that it holds: made before its place changes, and asked afterwards. That
-/// may be in a copy of its project: where an equal file lies at the same way, this one is named.
+/// The same for a document with all that it holds: made before its place changes, and asked afterwards.
 class KKeptFiles
 {
 public:
     explicit KKeptFiles(KNyxDocument& document);
     void Keep() const;
+    /// For a document that is saved, perhaps into a copy of its project: where an equal file lies at the same
+    /// way from the new place, this one is named.
+    void NameCopies() const;
 
 private:
     std::vector<std::pair<KNyxDocument*, KFolders>> mFolders; // of the document and those inside

@@ -45,6 +45,7 @@ void MoveTo(KNyxDocument& document, KNyxDocumentInfo& info, const KString& fileN
     // Who reads the new file does not know where the media of the old one were put.
     const KNewMediaFolder none(document, "");
     files.Keep();
+    files.NameCopies();
 }
 
 /// After a failure the document has its former names again, from which its media are found.

@@ -1218,6 +1218,31 @@ TEST_P(Media, StayMissingWhateverWasReadBefore)
     mPath = mFolder / "one/scene.nyx";
     Export(first);
     EXPECT_EQ(ListPictures(*Import()), "one: one/wood.png, two: missing, ");
+
+    // Nor does a new level show what lies beside its file.
+    mPath = mFolder / "two/scene.nyx";
+    KNyxScene* level = KNyxScene::Create(mManager, "");
+    level->GetRootNode()->AddChild(Import()->GetRootNode()->GetChild(0));
+    KNyxScene* library = Import();
+    library->GetTexture(0)->Clone(level, KNyxObject::eCloneInstance)->SetName("placed");
+    library->Destroy();
+    mPath = mFolder / "one/scene.nyx";
+    Export(level);
+    EXPECT_EQ(ListPictures(*Import()), "placed: missing, two: missing, ");
+}
+
+TEST_P(Media, StayThoseOfTheirSceneWhenAnotherFileIsReadIntoIt)
+{
+    ShowOnDoor(AddTexture("wood", "one/wood.png"));
+    mPath = mFolder / "one/scene.nyx";
+    Export(mScene);
+    fs::create_directory(mFolder / "two");
+    fs::copy(mFolder / "one/wood.png", mFolder / "two");
+    std::ofstream(mFolder / "two/door.obj") << "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n";
+    const KNyxObjectPtr<KNyxImporter> importer(KNyxImporter::Create(mManager, ""));
+    importer->SetFileFormat(mManager->GetIOPluginRegistry()->FindReaderIDByExtension("obj"));
+    EXPECT_TRUE(importer->Initialize((mFolder / "two/door.obj").c_str()) && importer->Import(mScene));
+    EXPECT_STREQ(mScene->GetTexture("wood")->GetFileName(), (mFolder / "one/wood.png").c_str());
 }
 
 TEST_P(Media, OfHostsWithoutAConverterStayWhereOthersHaveIt)
