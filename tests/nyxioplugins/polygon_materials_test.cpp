@@ -365,6 +365,7 @@ TEST_F(PolygonMaterials, FollowThoseOfTheirNode)
         {"012", "+y -r +c -g +m -b", "ycm"},
         {"012", "+y -b -r +c", "cgy"},
         {"012", "+y -r +c -g +m -y", "mcb"},
+        {"112", "+y -r +c -g +m -y", "ccb"},
         {"012", "0 +y +c +m", "ycm"},
         {"112", "-g +y", "yyb"},
         {"112", "+y -g", "yyb"},

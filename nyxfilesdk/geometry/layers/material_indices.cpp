@@ -127,12 +127,19 @@ void KMaterialIndices::KOrder::NoteLeft(const KIds& present)
                          [&](uint64_t id) { return !others.contains(id); });
 }
 
-void KMaterialIndices::NoteChange(const KNyxNode& node, eNyxConnectEventType event)
+void KMaterialIndices::NoteChange(const KNyxNode& node, const KNyxObject& material,
+                                  eNyxConnectEventType event)
 {
     const KNyxLayerContainer* geometry = mElement.GetOwner();
     const bool isShared = geometry && geometry->GetDstObject<KNyxNode>(1);
-    if (isShared && event == eConnecting && !mFormer.contains(node.GetUniqueID()))
+    const auto former = mFormer.find(node.GetUniqueID());
+    if (isShared && event == eConnecting && former == mFormer.end())
         Follow();
+    else if (former != mFormer.end() && // the last exchange is complete when the next one begins
+             (event == eConnecting ? former->second.isLosing
+                                   : event == eDisconnecting && !std::ranges::count(former->second.materials,
+                                                                                    material.GetUniqueID())))
+        FollowExchange(node);
     if (event != eConnected) // also once one has left: a host may have looked meanwhile
         NoteOrder(node, event != eConnecting);
     // An exchange is complete in the call that ends it. But where one has left that no polygon has, the new
@@ -310,7 +317,7 @@ void OrderMaterials(KNyxNode& node, const std::vector<KNyxSurfaceMaterial*>& fir
     ConnectFirst<KNyxSurfaceMaterial>(node, first);
 }
 
-void NoteMaterialChange(const KNyxNode& node, eNyxConnectEventType event)
+void NoteMaterialChange(const KNyxNode& node, const KNyxObject& material, eNyxConnectEventType event)
 {
     if (KImportRun::IsActive()) // the indices of a file count among all that it brings
         return;
@@ -318,7 +325,7 @@ void NoteMaterialChange(const KNyxNode& node, eNyxConnectEventType event)
         if (!geometry->ContentIsLoaded())
             geometry->ContentLoad();
         ForEachMaterialIndices(*geometry,
-                               [&](KMaterialIndices& indices) { indices.NoteChange(node, event); });
+                               [&](KMaterialIndices& indices) { indices.NoteChange(node, material, event); });
     }
 }
 

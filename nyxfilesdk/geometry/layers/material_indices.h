@@ -26,7 +26,7 @@ public:
     void Lock() override { Follow(); }
 
     /// Comes before and after a material joins the node or leaves it.
-    void NoteChange(const KNyxNode& node, eNyxConnectEventType event);
+    void NoteChange(const KNyxNode& node, const KNyxObject& material, eNyxConnectEventType event);
     /// Comes before the node's materials get another order.
     void NoteOrder(const KNyxNode& node, bool isLeaving = false);
     /// Lets the indices count among the present materials of all nodes.
@@ -95,6 +95,6 @@ void ForEachMaterialIndices(const KNyxNode& node, Function function)
 void OrderMaterials(KNyxNode& node, const std::vector<KNyxSurfaceMaterial*>& first);
 
 /// Comes before and after a material joins the node or leaves it.
-void NoteMaterialChange(const KNyxNode& node, eNyxConnectEventType event);
+void NoteMaterialChange(const KNyxNode& node, const KNyxObject& material, eNyxConnectEventType event);
 
 } // namespace nyxsdk_cm_infra

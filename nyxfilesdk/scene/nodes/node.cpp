@@ -274,7 +274,7 @@ bool KNyxNode::ConnecNotify(const KNyxConnectEvent& event)
         }
     } else if (KNyxCast<KNyxSurfaceMaterial>(source)) {
         if (!IsEnding(*this))
-            NoteMaterialChange(*this, event.GetType());
+            NoteMaterialChange(*this, *source, event.GetType());
     } else if (event.GetType() == eConnecting || event.GetType() == eDisconnecting) {
         const auto* attribute = KNyxCast<KNyxNodeAttribute>(source);
         if (const auto* geometry = KNyxCast<KNyxLayerContainer>(source); geometry && !IsEnding(*source))
