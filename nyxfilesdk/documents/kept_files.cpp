@@ -43,10 +43,12 @@ std::vector<KNyxProperty> GetNamingProperties(const KNyxObject& object)
     return properties;
 }
 
+enum ENames { eAllNames, eFullNames };
+
 /// Calls the function with each text of the object's own that names files, with "|" between them, and stores
 /// what it changes.
 template <class Function>
-void ForEachText(KNyxObject& object, Function function)
+void ForEachText(KNyxObject& object, Function function, ENames names = eAllNames)
 {
     auto update = [&](KString text, auto store) {
         if (!text.IsEmpty() && function(text))
@@ -55,7 +57,7 @@ void ForEachText(KNyxObject& object, Function function)
     for (KNyxProperty& property : GetNamingProperties(object))
         update(property.Get<KString>(), [&](const KString& text) { property.Set(text); });
     auto updateRelativeName = [&](auto& user) {
-        if (LeadsNowhere(user.GetFileName()))
+        if (names == eAllNames && LeadsNowhere(user.GetFileName()))
             update(user.GetRelativeFileName(), [&](const KString& text) { user.SetRelativeFileName(text); });
     };
     if (auto* texture = KNyxCast<KNyxTexture>(&object); texture && texture->HasOwnPicture()) {
@@ -232,7 +234,13 @@ void KKeptFiles::NameCopies() const
         if (formerPlace.IsEmpty() || formerPlace == place)
             continue;
         for (int i = 0; KNyxObject* member = document->GetMember(i); ++i)
-            ChangeFileNames(*member, [&](KString& name) { return NameCopy(name, formerPlace, place); });
+            ForEachText(
+                *member,
+                [&](KString& text) {
+                    return ReplaceNames(text,
+                                        [&](KString& name) { return NameCopy(name, formerPlace, place); });
+                },
+                eFullNames);
     }
 }
 

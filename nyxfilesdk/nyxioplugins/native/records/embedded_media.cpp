@@ -168,12 +168,12 @@ KString FindMovedFile(KRecordReader& in, const KString& name, const KString& way
     const KString path = KFullPath(in.GetFile().GetFullFilePath(name)), ownPath = GetFullName(in.GetFile());
     const KString medium = GetPathInFolder(ChangeFileExtension(ownPath, ".qmd"),
                                            GetIsRelativePath(name) ? name : GetNameInMediaFolder(name));
-    const bool isThere = !GetIsRelativePath(name) && FileExist(path);
     for (const KString& place : {way, name, medium}) {
         const KString found = place.IsEmpty() ? place : in.FindFile(place);
         if (found == path)
             return name;
-        if (!found.IsEmpty() && (!isThere || DescribeContent(found) == DescribeContent(path)))
+        if (!found.IsEmpty() &&
+            (GetIsRelativePath(name) || !FileExist(path) || DescribeContent(found) == DescribeContent(path)))
             return found;
     }
     const KString moved = in.FindMovedFile(name);
