@@ -184,8 +184,8 @@ foreach(copy sent/oak sent/elm sent7/elm built/oak built/elm)
     endif()
 endforeach()
 file(REMOVE ${files}/woods.nyx)
-expect(0 "Warning: The object \"Texture::oak\" .* is missing, and shown as it was saved\n" ${convert} copy.nyx away.nyx)
-expect(1 "parts would be lost\nThe object \"Texture::oak\" .* is missing\n$" ${convert} room.nyx out.nyx)
+expect(0 "Warning: Objects of the document \"woods\" are missing, such as .*, and shown as they were saved\n" ${convert} copy.nyx away.nyx)
+expect(1 "parts would be lost\nObjects of the document \"woods\" are missing, such as [^\n]*\n$" ${convert} room.nyx out.nyx)
 
 # Failures say what is wrong, and write nothing.
 file(COPY ${EXAMPLES}/../tests/io/secret.nyx DESTINATION ${files})
