@@ -13,8 +13,9 @@ namespace nyxsdk_cm_infra
 {
 
 /// The indices of a material element: each is the place of a polygon's material in the node. Before the
-/// materials of a node change, their list is kept. The next look compares it with the present one, and lets
-/// the indices follow: polygons keep their materials, and new ones take the places of those that have left.
+/// materials of a node change, their list is kept. Once an exchange is complete, or at the next look, it is
+/// compared with the present one, and the indices follow: polygons keep their materials, and new ones take
+/// the places of those that have left.
 /// Places for which there is none lie behind all materials, where the next one comes.
 class KMaterialIndices : public LayerElementArrayImp
 {
