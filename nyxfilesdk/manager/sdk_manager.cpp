@@ -116,7 +116,7 @@ void KNyxSdkManager::LetGoOfIOSettings()
     next->AddSystemObject(&settings);
 }
 
-void KNyxSdkManager::DestroyAll(KNyxClassKind kind, bool recursive)
+void KNyxSdkManager::DestroyObjects(KNyxClassKind kind, bool recursive)
 {
     while (KNyxObject* object = GetObject(kind, 0))
         object->Destroy(recursive, false);
@@ -126,11 +126,11 @@ void KNyxSdkManager::Clear(const KArrayTemplate<kNyxClassId>* classesToSpare, bo
 {
     std::vector<KNyxObject*>& system = mMember->mSystemObjects;
     std::vector<KNyxObject*>& spared = mMember->mSparedObjects;
-    DestroyAll(KNyxClassKind::eScene, true);
-    DestroyAll(KNyxClassKind::eNode, true);
+    DestroyObjects(KNyxClassKind::eScene, true);
+    DestroyObjects(KNyxClassKind::eNode, true);
     for (KNyxObject* object : system)
         UnregisterObject(object);
-    DestroyAll(KNyxClassKind::eDocument, true);
+    DestroyObjects(KNyxClassKind::eDocument, true);
 
     for (int i = 0; classesToSpare && i < classesToSpare->GetCount(); ++i) {
         size_t begin = spared.size();
@@ -143,7 +143,7 @@ void KNyxSdkManager::Clear(const KArrayTemplate<kNyxClassId>* classesToSpare, bo
             UnregisterObject(spared[j]);
         }
     }
-    DestroyAll(KNyxClassKind::eObject, false);
+    DestroyObjects(KNyxClassKind::eObject, false);
 
     for (KNyxObject* object : spared) {
         KNyxObjectInternal::Of(*object).mIsKept = false;

@@ -256,7 +256,7 @@ private:
     /// Takes an object that is about to end out of all lists.
     void ForgetObject(KNyxObject* object);
     /// Destroys the objects of a kind, the first one first.
-    void DestroyAll(KNyxClassKind kind, bool recursive);
+    void DestroyObjects(KNyxClassKind kind, bool recursive);
     /// Keeps the object through every Clear.
     void AddSystemObject(KNyxObject* object);
     /// Hands the settings that all managers share on to another one, or ends them with the last.

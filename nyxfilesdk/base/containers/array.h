@@ -334,16 +334,16 @@ private:
         capacity = std::max(capacity, (count + 3) / 4 * 4);
         if (count == oldCount || !this->SetCapacity(capacity, sizeof(T), false))
             return;
-        T* slots = GetArray();
+        T* elements = GetArray();
         const T* added = other.GetArray();
         if constexpr (Base::kOwning) {
             this->ClearSlots(oldCount, capacity, sizeof(T));
             for (int64_t i = oldCount; i < count; ++i) {
-                new (static_cast<void*>(slots + i)) T(added[i - oldCount]);
+                new (static_cast<void*>(elements + i)) T(added[i - oldCount]);
                 this->SetArrayCount(int(i + 1));
             }
         } else {
-            std::memcpy(static_cast<void*>(slots + oldCount), static_cast<const void*>(added),
+            std::memcpy(static_cast<void*>(elements + oldCount), static_cast<const void*>(added),
                         size_t(count - oldCount) * sizeof(T));
             this->ClearSlots(count, capacity, sizeof(T));
             this->SetArrayCount(int(count));
