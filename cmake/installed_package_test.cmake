@@ -55,12 +55,13 @@ expect(0 "^Read house.nyx: [0-9]+ objects\nWrote copy.nyx\n$" ${convert} house.n
 file(WRITE ${stage}/parent/CMakeLists.txt "cmake_minimum_required(VERSION 3.25)
 project(parent CXX)
 include(CTest)
-add_subdirectory(\"${EXAMPLES}/..\" nyxsdk)
 add_executable(house house.cpp)
+set(CMAKE_UNITY_BUILD ON)
+add_subdirectory(\"${EXAMPLES}/..\" nyxsdk)
 target_link_libraries(house PRIVATE nyxsdk::nyxsdk)")
 file(COPY ${files}/house.cpp DESTINATION ${stage}/parent)
-run(${CMAKE_COMMAND} -S ${stage}/parent -B ${stage}/parent/build -G Ninja -DCMAKE_DISABLE_FIND_PACKAGE_GTest=ON
-    "-DCMAKE_CXX_FLAGS=-Wall -Wextra -Werror -Werror=shadow")
+expect(0 "CMAKE_BUILD_TYPE is empty" ${CMAKE_COMMAND} -S ${stage}/parent -B ${stage}/parent/build -G Ninja
+    -DCMAKE_DISABLE_FIND_PACKAGE_GTest=ON "-DCMAKE_CXX_FLAGS=-Wall -Wextra -Werror -Werror=shadow")
 run(${CMAKE_COMMAND} --build ${stage}/parent/build --target CMakeFiles/house.dir/house.cpp.o
     nyxsdk/CMakeFiles/nyxsdk_objects.dir/nyxfilesdk/math/matrix.cpp.o)
 
