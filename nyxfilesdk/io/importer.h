@@ -62,7 +62,8 @@ public:
     void ParseForStatistics(bool parse);
 
     bool Initialize(const char* fileName) override;
-    /// The importer owns the stream from now on, also when this fails.
+    /// The importer owns the stream from now on, also when this fails. An existing file is opened by its name
+    /// instead, for native formats only if it ends in ".nyx".
     virtual bool Initialize(KFile* stream);
     /// The stream that was given; null for none.
     virtual KFile* GetFile() const;

@@ -6,8 +6,8 @@
 namespace nyxsdk_cm_infra
 {
 
-// A plug-in hears of scenes that are read or written and may keep parameters of its own in their files. It
-// comes from a dynamic library that exports one function, which makes the library's plug-ins:
+// A plug-in hears of scenes that are read or written in version 6, and may keep parameters of its own in
+// their files. It comes from a dynamic library that exports one function, which makes the library's plug-ins:
 //
 //     class Remarks final : public KNyxPlugin
 //     {

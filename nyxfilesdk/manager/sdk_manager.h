@@ -98,7 +98,9 @@ public:
     /// Walks the classes by their names, from an invalid id to an invalid id.
     kNyxClassId GetNextNyxClass(const kNyxClassId& classId) const;
 
-    /// Registers a host's own class T, written with NYX_OBJECT_CLASS.
+    /// Registers a host's own class T, written with NYX_OBJECT_CLASS: without this T::Create gives null. Call
+    /// it while T::ClassId is invalid, and not with a name that files have for the library's own classes,
+    /// such as "Marker" or "Light".
     template <class T>
     kNyxClassId RegisterNyxClass(const char* className, const kNyxClassId& parent,
                                  const char* fileTypeName = nullptr, const char* fileSubTypeName = nullptr)

@@ -52,10 +52,11 @@ namespace nyxsdk_cm_infra
 //         return CloneObject(*this, container, type);
 //     }
 //
-// The class also needs its row in the manager's table of classes. A constructor is only needed for members
-// that have no default: KNyxRemark(KNyxSdkManager& manager, const char* name), protected. What needs the
-// finished object belongs into Construct(const KNyxObject* from), which calls the base's first; from may be
-// of a class above this one. What Construct made, Destruct undoes before it calls the base's.
+// The class also needs its row in the manager's table of classes or, if it is a host's, a call of
+// KNyxSdkManager::RegisterNyxClass. A constructor is only needed for members that have no default:
+// KNyxRemark(KNyxSdkManager& manager, const char* name), protected. What needs the finished object belongs
+// into Construct(const KNyxObject* from), which calls the base's first; from may be of a class above this
+// one. What Construct made, Destruct undoes before it calls the base's.
 
 class KNyxObject;
 

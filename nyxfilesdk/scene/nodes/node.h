@@ -185,6 +185,10 @@ public:
 
     // ---- Materials
 
+    // Polygons keep their materials when others come or go, so leave the indices alone. Those whose material
+    // has left get the next one that comes, unless their index is set to -1. For a wholly new list, call
+    // RemoveAllMaterials, add the new ones, and then write the indices.
+
     /// The material's index; -1 when the node had it before. One that no node of its own document uses moves
     /// into the document of this node.
     int AddMaterial(KNyxSurfaceMaterial* material);
