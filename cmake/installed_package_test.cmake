@@ -69,7 +69,8 @@ run(${CMAKE_COMMAND} --build ${stage}/parent/build --target CMakeFiles/house.dir
 expect(0 "\n    board: KNyxMesh, 4 points, 4 UVs, skinned to bone, material wood with texture grain.ppm\n" ${sample})
 expect(0 "\n  bone, Lcl Translation Y: 0 at 0 s, 20 at 1 s, 0 at 2 s\n" ${sample} .)
 
-expect(0 "\nlift: bone at 0 20 0\n  key 0\n  key 20\n.*\nhoist: flag at 0 100 0\n.*shows [^\n]*/grain.ppm\n.*\n  2 triangles"
+expect(0 "\nlift lasts 2 s\n.*\nlift: board at 0 0 0\n  point at -14.1421 20 .*\nlift: bone at 0 20 0\n  key 0\n  key 20\n\
+.*\nhoist: flag at 0 100 0\n.*shows [^\n]*/grain.ppm\n.*\n  2 triangles"
     ./tour sample.nyx)
 file(REMOVE ${files}/tour.dae ${files}/tour.nyx)
 
