@@ -223,6 +223,9 @@ bool KNyxReaderDxf::LoadScene(KNyxScene& scene)
     drawing.derivation = KDxfDrawing::EDerivation(derivation);
     drawing.welds = settings.GetBoolProp("Import|AdvOptGrp|Dxf|WeldVertices", true);
     mLines->Rewind();
+    if (std::string_view line; mLines->Next(line) && line.ends_with(" Binary DXF"))
+        return Fail(eVersionNotSupportedYet, "Binary DXF isn't read: save the drawing as text");
+    mLines->Rewind();
     if (!ParseDxf(*mLines, drawing, mMessage))
         return Fail(eFileCorrupted);
     // A few blocks that insert each other can ask for any number of nodes.

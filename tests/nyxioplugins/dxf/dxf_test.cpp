@@ -279,6 +279,9 @@ TEST_F(Dxf, DamagedFilesAreRefused)
     EXPECT_FALSE(ReadWords(Section("ENTITIES", "x 3DFACE ")));
     EXPECT_THAT(mMessage, HasSubstr("line 5"));
     EXPECT_FALSE(Read(string("0\nSECTION\n2\n\0\n0\nEOF", 19)));
+    EXPECT_EQ(mError, "File is corrupted");
+    EXPECT_FALSE(Read(string("Draftel Binary DXF\r\n\x1a\0\0SECTION\0\2HEADER\0", 39)));
+    EXPECT_THAT(mError, HasSubstr("Binary DXF isn't read"));
     EXPECT_TRUE(ReadWords("0 EOF"));
     EXPECT_TRUE(
         ReadWords(Section("ENTITIES", "0 INSERT 2 b ") + "0 SECTION 2 BLOCKS 0 BLOCK 2 b " + kTriangle));
