@@ -488,10 +488,6 @@ KTakeStacks::~KTakeStacks()
     // The last one first: no list of members has to close a gap then.
     while (!mObjects.empty())
         mObjects.pop_back();
-    for (const auto& [stack, former] : mDescribedStacks) {
-        if (stack) // unless a host has ended it
-            SetDescription(*stack, former);
-    }
 }
 
 void KTakeStacks::AddTakes(KNyxDocument& document)
@@ -530,8 +526,7 @@ void KTakeStacks::AddTakes(KNyxDocument& document)
     for (int i = 0; auto* stack = document.GetSrcObject<KNyxAnimStack>(i); ++i) {
         KNyxTakeInfo info = DescribeStack(*stack, document);
         FillSpans(info, spans[stack->GetName()]);
-        mDescribedStacks.emplace_back(stack, DescribeStack(*stack));
-        SetDescription(*stack, info);
+        mDescribedStacks.Describe(*stack, info);
     }
 }
 
@@ -634,6 +629,11 @@ KStackTakes::KStackTakes(KNyxDocument& document, ETakes takes) : KStackTakes(&do
         if (object->GetTakeNodeCount() > 1)
             NameUnnamedTake(*object);
     });
+    for (const auto& info : mDocument.mTakeInfos) {
+        if (auto* stack =
+                KNyxCast<KNyxAnimStack>(mDocument.FindSrcObject(KNyxAnimStack::ClassId, info->mName)))
+            mDescribedStacks.Describe(*stack, DescribeStack(*stack, mDocument));
+    }
     AddStacks(spans);
     mDocument.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
         if (auto* object = KNyxCast<KNyxTakeNodeContainer>(&member))

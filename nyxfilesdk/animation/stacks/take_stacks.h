@@ -1,5 +1,6 @@
 #pragma once
 
+#include "nyxfilesdk/animation/takes/known_takes.h"
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/base/error_record.h"
 #include "nyxfilesdk/objects/properties/property.h"
@@ -81,8 +82,7 @@ private:
     void AddTakes(KNyxDocument& document);
 
     std::deque<KNyxObjectOwner<KNyxObject>> mObjects;
-    /// With what they told before: now they are described as their takes.
-    std::vector<std::pair<KNyxWeakPointer<KNyxAnimStack>, KNyxTakeInfo>> mDescribedStacks;
+    KDescribedStacks mDescribedStacks; // as their takes
     bool mHasDefaultKeys = false;
     std::set<std::string> mIncompleteTakes;
     std::set<std::string> mFlattenedTakes;
@@ -137,6 +137,7 @@ private:
     KString mCurrentName;
     KError mError;
     std::vector<std::unique_ptr<KNyxTakeInfo>> mInfos;
+    KDescribedStacks mDescribedStacks;
     std::vector<KFormerCurrent> mCurrents;
     std::vector<KFormerTake> mTakes;
 };

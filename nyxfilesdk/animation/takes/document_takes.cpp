@@ -126,6 +126,20 @@ void SetDescription(KNyxAnimStack& stack, const KNyxTakeInfo& info)
     stack.SetTakeThumbnail(info.GetTakeThumbnail());
 }
 
+void KDescribedStacks::Describe(KNyxAnimStack& stack, const KNyxTakeInfo& info)
+{
+    mFormer.emplace_back(&stack, DescribeStack(stack));
+    SetDescription(stack, info);
+}
+
+KDescribedStacks::~KDescribedStacks()
+{
+    for (const auto& [stack, former] : mFormer) {
+        if (stack) // unless a host has ended it
+            SetDescription(*stack, former);
+    }
+}
+
 void LengthenClip(KNyxDocument& document, const KNyxTakeInfo& joining)
 {
     auto lengthen = [&](KNyxTakeInfo& clip) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "nyxfilesdk/animation/takes/take_info.h"
+
 #include <vector>
 
 namespace nyxsdk_cm_infra
@@ -7,7 +9,6 @@ namespace nyxsdk_cm_infra
 
 class KNyxAnimStack;
 class KNyxDocument;
-class KNyxTakeInfo;
 class KNyxTakeNodeContainer;
 class KTimeSpan;
 
@@ -25,6 +26,17 @@ KNyxTakeInfo DescribeStack(const KNyxAnimStack& stack);
 KNyxTakeInfo DescribeStack(const KNyxAnimStack& stack, const KNyxDocument& document);
 /// Changes only what differs.
 void SetDescription(KNyxAnimStack& stack, const KNyxTakeInfo& info);
+
+/// Stacks that are described otherwise for the time of a write. They get their own descriptions back.
+class KDescribedStacks
+{
+public:
+    ~KDescribedStacks();
+    void Describe(KNyxAnimStack& stack, const KNyxTakeInfo& info);
+
+private:
+    std::vector<std::pair<KNyxWeakPointer<KNyxAnimStack>, KNyxTakeInfo>> mFormer;
+};
 
 /// (0, 0) stands for a span that nobody has set.
 void Lengthen(KTimeSpan& span, const KTimeSpan& joining);

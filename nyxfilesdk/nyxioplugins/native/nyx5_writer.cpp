@@ -5,6 +5,7 @@
 #include "nyxfilesdk/io/options/stream_options.h"
 #include "nyxfilesdk/io/out_of_memory.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early/early_records.h"
+#include "nyxfilesdk/nyxioplugins/native/records/embedded_media.h"
 #include "nyxfilesdk/nyxioplugins/native/records/scene_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/take_records.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/document_content.h"
@@ -146,7 +147,10 @@ bool KNyxWriterNyx::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
     if (IsForOldest()) {
         copy.Reset(KCloneNyxObject(document, nullptr, KNyxCloneManager::sConnectToClone, 0,
                                    KNyxObject::eCloneCopy, {}, KNyxCloneManager::sMaximumCloneDepth));
-        document = KNyxCast<KNyxScene>(copy);
+        auto* scene = KNyxCast<KNyxScene>(copy);
+        if (scene)
+            ShareMediaNotes(*document, *scene);
+        document = scene;
     }
     return KNativeWriter::WriteToFieldFile(document, plain ? static_cast<KNyxStreamOptions*>(plain) : options,
                                            file, prepared);

@@ -342,6 +342,8 @@ TEST_P(Clips, AreAsLongAsTheyWereTrimmedTo)
             const KNyxObjectPtr<KNyxImporter> importer(KNyxImporter::Create(mManager, ""));
             ASSERT_TRUE(importer->Initialize(mPath.c_str()) && importer->GetTakeCount() == 1);
             EXPECT_EQ(importer->GetTakeInfo(0)->mLocalTimeSpan, trimmed) << isKnown << format;
+            EXPECT_EQ(Import()->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan(), trimmed)
+                << isKnown << format;
         }
     }
 }

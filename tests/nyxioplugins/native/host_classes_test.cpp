@@ -355,6 +355,18 @@ TEST_P(HostClasses, ComeBackWholeFromAnyProgram)
     gDefaultAmount = 1.5;
 }
 
+TEST_P(HostClasses, CountOnceTheirPlugInIsLoaded)
+{
+    auto registerMark = [&] { mManager->RegisterNyxClass<HostMark>("Mark", KNyxNodeAttribute::ClassId); };
+    registerMark();
+    AddNode("corner")->AddNodeAttribute(Make<HostMark>("mark"));
+    Export(mScene);
+    StartAnew();
+    Import();
+    registerMark();
+    EXPECT_TRUE(KNyxCast<HostMark>(Import()->FindNodeByName("corner")->GetNodeAttribute()));
+}
+
 TEST_P(HostClasses, HaveInstancesThatFollowThem)
 {
     RegisterClasses();

@@ -299,8 +299,11 @@ TEST_P(Nyx5, KeepsMeshesWithTheirShadingAndMedia)
     Export(mScene);
     EXPECT_EQ(wood->GetMediaName(), "");
     std::filesystem::remove(picture);
-    Export(mScene); // the old file alone has the picture
-    std::filesystem::remove_all(std::filesystem::path(mPath).replace_extension(".qmd"));
+    for (const char* version : {"", "NYX53_QZ55"}) {
+        mExportVersion = version;
+        Export(mScene); // the old file alone has the picture
+        std::filesystem::remove_all(std::filesystem::path(mPath).replace_extension(".qmd"));
+    }
     KNyxScene* scene = Import();
     ASSERT_EQ(scene->GetMaterialCount(), 2);
     ASSERT_EQ(scene->GetTextureCount(), 1);

@@ -388,3 +388,12 @@ TEST_P(WholeSceneIn5, ComesBackWithAndWithoutTheMark)
         EXPECT_EQ(FindSurprises(before, Describe(*scene), losses), "") << isMarked;
     }
 }
+
+TEST_P(WholeSceneIn5, IsAsWholeForTheOldestPrograms)
+{
+    mScene = Name(MakeWholeScene(*mManager, mFolder / "."));
+    const KDescription forOthers = Describe(*Name(ThereAndBack()));
+    mExportVersion = "NYX53_QZ55";
+    const KLosses losses = {{"pivots are baked, without limits that they turn", "^Node arm \\| property"}};
+    EXPECT_EQ(FindSurprises(forOthers, Describe(*Name(ThereAndBack())), losses), "");
+}

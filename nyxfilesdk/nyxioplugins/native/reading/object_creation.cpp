@@ -204,13 +204,17 @@ kNyxClassId FindOrRegisterClass(KNyxSdkManager& manager, const KString& type, co
     };
     for (int number = 2; isOfOthers(manager.FindClass(name)); ++number)
         name = stem + "_" + number;
-    for (kNyxClassId classId :
-         {FindReplacement(manager, kOlderTypes, type), manager.FindClassForReading(type, subtype),
-          manager.FindClass(subtype), manager.FindClass(type), manager.FindClass(name)}) {
-        // An earlier object of an unknown class may have told less.
-        if (classId.IsValid() && !isOfOthers(classId) &&
-            (classId.GetClassIdInfo()->mOrigin != KNyxClassOrigin::eReader || classId.Is(standIn.parent)))
-            return classId;
+    // The host may have registered its class since one was made up.
+    for (const bool isMadeUp : {false, true}) {
+        for (kNyxClassId classId :
+             {FindReplacement(manager, kOlderTypes, type), manager.FindClassForReading(type, subtype),
+              manager.FindClass(subtype), manager.FindClass(type), manager.FindClass(name)}) {
+            // An earlier object of an unknown class may have told less.
+            if (classId.IsValid() && !isOfOthers(classId) &&
+                isMadeUp == (classId.GetClassIdInfo()->mOrigin == KNyxClassOrigin::eReader) &&
+                (!isMadeUp || classId.Is(standIn.parent)))
+                return classId;
+        }
     }
     return Register(manager, standIn.parent, name, type, subtype);
 }

@@ -333,6 +333,13 @@ void EndMediaOfFile(KNyxDocument& document, bool isWritten)
         notes.push_back(std::move(written));
 }
 
+void ShareMediaNotes(KNyxDocument& document, KNyxDocument& copy)
+{
+    GetNotes(document); // makes them
+    KNyxObjectInternal::Of(copy).MakeExtras().mMediaNotes =
+        KNyxObjectInternal::Of(document).MakeExtras().mMediaNotes;
+}
+
 namespace
 {
 

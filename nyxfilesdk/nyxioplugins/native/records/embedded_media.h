@@ -91,6 +91,8 @@ void NoteMediumInFile(KNyxDocument& document, KNyx& file, const KString& name, c
 /// Before a write of the file, and after it. What was noted in between is all that the file holds then.
 void BeginMediaOfFile(KNyxDocument& document, KNyx& file);
 void EndMediaOfFile(KNyxDocument& document, bool isWritten);
+/// For a copy that is written in place of the document: what is noted for one of them, both know.
+void ShareMediaNotes(KNyxDocument& document, KNyxDocument& copy);
 /// Before a save: media that the document names and that are gone are unpacked again from the newest file
 /// that holds them. Returns an error text if that fails and the save would replace that very file.
 KString BringBackMedia(KNyxDocument& document, const KString& newFile);
