@@ -109,6 +109,16 @@ endforeach()
 run(${convert} ${from} scene.dxf)
 run(${convert} scene.dxf again.dxf)
 
+# What stands upright does so in version 5 as well, which has no axes.
+file(WRITE ${files}/wall.dxf "0\nSECTION\n2\nENTITIES\n0\n3DFACE\n10\n0\n20\n0\n30\n0\n11\n1\n21\n0\n31\n0\n"
+    "12\n1\n22\n0\n32\n5\n13\n0\n23\n0\n33\n5\n0\nENDSEC\n0\nEOF\n")
+run(${convert} wall.dxf wall.dae)
+foreach(drawing wall.dxf wall.dae)
+    run(${convert} ${drawing} wall5.nyx binary5)
+    run(${convert} wall5.nyx wall.obj)
+    expect(0 "\nv 1.0+ 5.0+ -?0.0+\n" cat wall.obj)
+endforeach()
+
 # What costs nothing of the scene is shown, and stops nothing.
 file(WRITE ${files}/odd.mtl "newmtl wood\nmap_Kd gone.png\n")
 file(WRITE ${files}/odd.obj "mtllib odd.mtl\nusemtl wood\nv 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\nbevel on\n")

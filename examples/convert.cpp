@@ -41,7 +41,7 @@ Forms of a native OUT:
   binary5   ascii5   encrypted5   version 5, with pivots baked into the motion
 
 Binary and encrypted files hold their pictures; beside all others lie copies. Warnings tell what is left out.
-Scenes are turned for formats that know one up axis alone (.vts, .obj, .dxf); numbers keep their unit.
+Scenes are turned for what knows one up axis alone (.vts, .obj, .dxf, version 5); numbers keep their unit.
 When IN can't be read or OUT can't be written, the exit code is 1 and an old OUT stays as it is.
 )";
 
@@ -236,19 +236,20 @@ void Write(KNyxScene* scene, const char* out, int format, const Form& form)
     if (std::error_code error; fs::create_directories(folder.Buffer(), error), error)
         Fail(KString(out) + " can't be written: " + error.message().c_str());
     const bool isNative = TestFileExtension(out, "nyx"), isCollada = TestFileExtension(out, "dae");
+    const bool isVersion5 = isNative && !*form.format;
     KString notices;
+    if (isVersion5 || !(isNative || isCollada))
+        KNyxAxisSystem::OpenGL.ConvertScene(scene); // these formats can't say that z is up
     if (isCollada || (isNative && form.mode == Mode::eModeText)) {
         KPictureCopies copies(folder, KPictureCopies::eAnyLength, notices);
         copies.Reserve(ExtractFileName(path, true));
         CopyPictures(*scene, folder, isCollada, copies);
-    } else if (!isNative) {
-        KNyxAxisSystem::OpenGL.ConvertScene(scene); // these formats can't say that z is up
     }
     if (KNyxDocumentInfo* info = isCollada ? scene->GetDocumentInfo() : nullptr) {
         info->SrcDocumentUrl.Set(nyxURI(path)); // from where the short names of the copies count
         info->DocumentEmbeddedUrl.Set({});
     }
-    notices += isNative && !*form.format ? WriteVersion5(scene, out, form) : Export(scene, out, format);
+    notices += isVersion5 ? WriteVersion5(scene, out, form) : Export(scene, out, format);
     Warn(notices);
     if (notices.Find("Error writing texture") >= 0 || notices.Find("Error reading texture") >= 0)
         Fail(KString(out) + " is written, but not all of its pictures could be copied");

@@ -3,16 +3,21 @@
 #include "nyxfilesdk/base/memory/allocation.h"
 #include "nyxfilesdk/fileio/fields/field_file_state.h"
 
+#include <cerrno>
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
+#include <fstream>
 #include <new>
 #include <stdexcept>
 #include <utility>
 
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <libxml/xmlmemory.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 using namespace nyxsdk_cm_infra;
@@ -21,6 +26,8 @@ namespace
 {
 
 constinit thread_local KMemoryShortage* tShortage = nullptr;
+KRival* sRival = nullptr;
+bool sIsOnShare = false;
 
 } // namespace
 
@@ -35,6 +42,36 @@ void* operator new(size_t size)
         handler();
     }
     return usual(size);
+}
+
+// These stand in front of those of the C library.
+
+extern "C" int lstat(const char* name, struct stat* status) noexcept
+{
+    const int result = fstatat(AT_FDCWD, name, status, AT_SYMLINK_NOFOLLOW);
+    if (result != 0 && sRival) {
+        const int error = errno;
+        sRival->NoteLook(name);
+        errno = error;
+    }
+    return result;
+}
+
+extern "C" int fchmod(int file, mode_t rights) noexcept
+{
+    if (!sIsOnShare)
+        return int(syscall(SYS_fchmod, file, rights));
+    errno = EPERM;
+    return -1;
+}
+
+extern "C" int renameat2(int fromFolder, const char* from, int toFolder, const char* to,
+                         unsigned flags) noexcept
+{
+    if (!sIsOnShare || flags == 0)
+        return int(syscall(SYS_renameat2, fromFolder, from, toFolder, to, flags));
+    errno = EINVAL;
+    return -1;
 }
 
 KMemoryShortage::KMemoryShortage(long refusedRequest, size_t sizeToCount, size_t largeSize)
@@ -97,6 +134,23 @@ KFullDisk::~KFullDisk()
     setrlimit(RLIMIT_FSIZE, &limit);
     std::signal(SIGXFSZ, mFormerHandler);
 }
+
+KRival::KRival(const std::string& name, const std::string& content, int look)
+    : mName(name), mContent(content), mLooksLeft(look)
+{
+    sRival = this;
+}
+
+KRival::~KRival() { sRival = nullptr; }
+
+void KRival::NoteLook(std::string_view name)
+{
+    if (name == mName && mLooksLeft > 0 && --mLooksLeft == 0)
+        std::ofstream(mName) << mContent;
+}
+
+KNetworkShare::KNetworkShare() { sIsOnShare = true; }
+KNetworkShare::~KNetworkShare() { sIsOnShare = false; }
 
 KOrdinaryUser::KOrdinaryUser() : mWasRoot(geteuid() == 0)
 {

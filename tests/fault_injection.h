@@ -2,6 +2,8 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
+#include <string_view>
 
 // Ways to make the surroundings fail. Each lasts as long as its object.
 
@@ -50,6 +52,30 @@ public:
 private:
     uint64_t mFormerLimit;
     void (*mFormerHandler)(int);
+};
+
+/// Another process makes a file of that name, right after somebody has looked so many times and found none.
+class KRival
+{
+public:
+    KRival(const std::string& name, const std::string& content, int look);
+    ~KRival();
+
+    bool HasCome() const { return mLooksLeft == 0; }
+
+    void NoteLook(std::string_view name);
+
+private:
+    std::string mName, mContent;
+    int mLooksLeft;
+};
+
+/// The rights of files can't be changed, and a new name isn't known to be free.
+class KNetworkShare
+{
+public:
+    KNetworkShare();
+    ~KNetworkShare();
 };
 
 /// The rights of files and folders hold, also for a process that began with all rights.

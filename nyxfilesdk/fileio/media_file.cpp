@@ -193,14 +193,17 @@ bool KMediaFile::Finish()
         return ShareOldFile(mWantedName);
     if (!mFile || (mOld.IsOpen() && !WriteSame()))
         return false;
-    if (mRule == eKeep) {
-        const KString equal = FindFreeName(mTop, mWantedName, [&](const KString& path) {
-            return IsTaken(path) && !IsCopy(path, mFile->GetName());
+    if (mRule == eReplace)
+        return mFile->Finish();
+    const auto shareEqual = [&, own = KString(mFile->GetName())] {
+        bool isEqual = false;
+        const KString name = FindFreeName(mTop, mWantedName, [&](const KString& path) {
+            return IsTaken(path) && !(isEqual = IsCopy(path, own));
         });
-        if (IsTaken(mTop + equal))
-            return ShareOldFile(equal);
-    }
-    return mFile->Finish();
+        return isEqual && ShareOldFile(name);
+    };
+    // Another process may take the name at the last moment, perhaps for the same content.
+    return shareEqual() || mFile->Finish() || shareEqual();
 }
 
 bool KMediaFile::CopyFrom(const char* source)

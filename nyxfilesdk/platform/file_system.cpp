@@ -42,10 +42,13 @@ bool RenameSystemFile(const std::string& from, const std::string& to, bool mayRe
         return std::rename(from.c_str(), to.c_str()) == 0;
     if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
         return true;
-    // Some file systems cannot do it in one step.
+    if (errno != EINVAL && errno != ENOSYS)
+        return false;
+    // Network shares lack this, but a second name of a file must be free as well. FAT drives need two steps.
+    if (link(from.c_str(), to.c_str()) == 0)
+        return unlink(from.c_str()) == 0;
     struct stat status;
-    return (errno == EINVAL || errno == ENOSYS) && lstat(to.c_str(), &status) != 0 &&
-           std::rename(from.c_str(), to.c_str()) == 0;
+    return errno != EEXIST && lstat(to.c_str(), &status) != 0 && std::rename(from.c_str(), to.c_str()) == 0;
 }
 
 /// Gives a new file the rights of the old one, with its owner and group as far as the system allows that.
@@ -57,7 +60,8 @@ bool TakeRights(int newFile, const struct stat& old)
     if (fchown(newFile, old.st_uid, old.st_gid) != 0 && fchown(newFile, uid_t(-1), old.st_gid) != 0 &&
         (fstat(newFile, &now) != 0 || now.st_gid != old.st_gid))
         rights = (rights & ~S_IRWXG) | ((rights & S_IRWXO) << 3);
-    return fchmod(newFile, rights) == 0;
+    // Network shares and FAT drives refuse, and give all files the same rights.
+    return fchmod(newFile, rights) == 0 || (fstat(newFile, &now) == 0 && !(now.st_mode & 0777 & ~rights));
 }
 
 /// A name in the folder whose last letters the system is to choose.
@@ -197,8 +201,12 @@ bool KReplacementFile::Finish()
         return false;
     if (mTemporary.empty())
         return mFile.Close();
-    if (!Sync() || !mFile.Close() || !RenameSystemFile(mTemporary, mName, mReplaced != eNothing))
+    if (!Sync() || !mFile.Close())
         return false;
+    if (!RenameSystemFile(mTemporary, mName, mReplaced != eNothing)) {
+        mRefusal = kRefusal;
+        return false;
+    }
     mTemporary.clear();
     return true;
 }

@@ -88,6 +88,10 @@ public:
     bool Sync() { return mFile.IsOpen() && (mTemporary.empty() || mIsNew || mFile.Sync()); }
     /// False when this or any write before has failed.
     bool Finish();
+    /// The text for an old file that stays though the new one is whole: it is somebody else's in a folder
+    /// such as /tmp, or mounted by itself. Empty when Finish has failed for another reason.
+    const char* GetRefusal() const { return mRefusal; }
+    static constexpr const char* kRefusal = "The old file can't be replaced. Save under another name";
 
 private:
     KReplacementFile(const char* name, EReplaced replaced, bool isPrivate);
@@ -96,6 +100,7 @@ private:
     std::string mName;
     std::string mTemporary; // empty for what is no regular file: it is written directly
     bool mIsNew = true;     // there was no file of that name
+    const char* mRefusal = "";
     KDiskFile mFile;
 };
 

@@ -82,6 +82,20 @@ TEST(MediaFile, CopiesWholeRegularFilesOrNothing)
     EXPECT_TRUE(Read(top.Buffer() + std::string("copy")) == large);
 }
 
+TEST(MediaFile, MayMeetAnotherAtAnyMoment)
+{
+    for (const std::string other : {"mine", "other"}) {
+        for (int look = 1, isLast = false; !isLast; ++look) {
+            const KTemporaryFolder folder;
+            const KRival rival(folder / "a.png", other, look);
+            KMediaFile file((folder / "").c_str(), "a.png");
+            const bool isDone = file.Write("mine") && file.Finish();
+            EXPECT_TRUE(isDone ? Read(file.GetPath().Buffer()) == "mine" : other != "mine") << look;
+            isLast = !rival.HasCome();
+        }
+    }
+}
+
 TEST(MediaFile, IsDescribedLikeNoOtherThatBeginsAndEndsAlike)
 {
     const KScratchFolder scratch;

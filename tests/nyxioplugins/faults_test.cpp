@@ -520,16 +520,24 @@ TEST_P(Faults, MissingRightsChangeNothing)
     // The folder around may be closed to others.
     fs::permissions(fs::path(mFolder / ".").parent_path().parent_path(), fs::perms::others_exec,
                     fs::perm_options::add);
+    if (fs::exists(mFolder / "scene.mtl"))
+        fs::permissions(mFolder / "scene.mtl", all);
     const KFiles files = GetFiles();
     const auto setRights = [&](fs::perms ofFolder, fs::perms ofFile) {
         fs::permissions(mFolder / "", ofFolder);
         fs::permissions(mPath, ofFile);
     };
 
-    for (auto [ofFolder, ofFile] : {std::pair(readable, all), std::pair(all, readable)}) {
+    const std::tuple<fs::perms, fs::perms, int, const char*> cases[] = {
+        {readable, all, KNyxIO::eFileNotCreated, ""},
+        {all, readable, KNyxIO::eFileNotCreated, ""},
+        {all | sticky_bit, all, KNyxIO::eOutOfDiskSpace, "The old file can't be replaced"}};
+    for (auto [ofFolder, ofFile, error, text] : cases) {
+        if (ofFolder == (all | sticky_bit) && geteuid() != 0)
+            continue; // only root can give others such a folder
         setRights(ofFolder, ofFile);
         const KResult result = TryExport(asUser);
-        EXPECT_TRUE(!result.isDone && result.error == KNyxIO::eFileNotCreated) << result.text;
+        EXPECT_TRUE(!result.isDone && result.error == error && result.text.starts_with(text)) << result.text;
         EXPECT_EQ(FindChangedFiles(files), "");
     }
 

@@ -107,6 +107,26 @@ TEST(FileSystem, KeepsAReplacedFileOpenToItsGroupAlone)
     EXPECT_TRUE(status.st_gid != kGroup && (status.st_mode & 0777) == 0666) << std::oct << status.st_mode;
 }
 
+TEST(FileSystem, ReplacesFilesOnNetworkShares)
+{
+    const KTemporaryFolder folder;
+    const std::string name = folder / "a.txt", other = folder / "b.txt";
+    WriteText(name, "new");
+    {
+        const KNetworkShare share;
+        const KRival rival(other, "other", 1);
+        const bool isRenamed = Rename(name.c_str(), other.c_str(), false);
+        EXPECT_NE(isRenamed, rival.HasCome());
+    }
+    for (auto [rights, isReplaced] : {std::pair(0644, true), {0200, false}}) { // the new one could be read
+        WriteText(name, "old");
+        std::filesystem::permissions(name, std::filesystem::perms(rights));
+        const KNetworkShare share;
+        KReplacementFile file(name.c_str());
+        EXPECT_EQ(file.Write("new") && file.Finish(), isReplaced) << std::oct << rights;
+    }
+}
+
 TEST(FileSystem, KnowsItsPlaces)
 {
     KTemporaryFolder folder;

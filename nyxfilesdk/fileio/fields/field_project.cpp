@@ -186,8 +186,10 @@ bool KNyx::ProjectReplaceOld()
     if (!mImpl->mReplacement)
         return false;
     KMemoryReserve::Checkpoint(); // something may be missing in the new file
-    if (!mImpl->HasError() && (!mImpl->mStream->Flush() || !mImpl->mReplacement->Finish()))
-        mImpl->SetError(eNoSpaceLeft);
+    if (!mImpl->HasError() && (!mImpl->mStream->Flush() || !mImpl->mReplacement->Finish())) {
+        const char* refusal = mImpl->mReplacement->GetRefusal();
+        *refusal ? mImpl->SetError(eFileNotCreated, refusal) : mImpl->SetError(eNoSpaceLeft);
+    }
     mImpl->mReplacement.reset();
     if (mImpl->HasError())
         return false;

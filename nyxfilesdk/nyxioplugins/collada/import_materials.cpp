@@ -164,11 +164,12 @@ bool KColladaImport::ImportImage(Element image)
     KString path = ToPath(DecodeEscapes(uri).View());
     KString found;
     if (Element own = KColladaFindTechnique(KColladaFindChildElement(image, "extra"), kColladaOwnProfile);
-        own && !GetIsRelativePath(path) && !KNamedFiles::IsFound(path)) {
+        own && !GetIsRelativePath(path)) {
         const KString way = XmlHelper::getText(KColladaFindChildElement(own, kColladaRelativePath));
         const KString moved = ToPath(DecodeEscapes(way).View());
-        // Another program may have changed the full name alone.
-        if (ExtractFileName(moved, true) == ExtractFileName(path, true))
+        // Both end alike, unless another program has changed the full name alone.
+        const size_t up = moved.View().rfind("../");
+        if (path.View().ends_with(moved.View().substr(up == std::string_view::npos ? 0 : up + 3)))
             found = mFiles.FindAsNamed(folder, moved);
     }
     if (found.IsEmpty())

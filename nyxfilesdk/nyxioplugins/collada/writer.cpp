@@ -38,7 +38,7 @@ bool KNyxWriterCollada::Write(KNyxDocument* document, KNyxStreamOptions*)
         return Fail(eUnidentifiedError, work.GetFailure());
     KMemoryReserve::Checkpoint();
     if (!mFile->Finish())
-        return Fail(eOutOfDiskSpace);
+        return Fail(eOutOfDiskSpace, mFile->GetRefusal());
     EmitDocumentEvent(*scene, KNyxEventPostExport(scene));
     return true;
 }

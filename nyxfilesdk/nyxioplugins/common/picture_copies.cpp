@@ -89,7 +89,7 @@ bool KPictureCopies::CopyTo(const KString& name, const KString& source)
     if (!copy.GetName().IsEmpty() && copy.GetName() != name)
         return false;
     if (copy.CopyFrom(source))
-        return true;
+        return copy.GetName() == name; // or an equal file, when the name has been taken meanwhile
     const KString path = MakeFullPathNoClean(mFolder, name);
     platform::KFileStatus status;
     if (platform::GetStatus(path, status))

@@ -41,7 +41,7 @@ private:
     };
 
     KString Copy(const KString& source, bool isFound);
-    /// False when there is a file of that name by now.
+    /// False when there is another file of that name by now.
     bool CopyTo(const KString& name, const KString& source);
     /// Number 0 stands for none.
     KString MakeName(const KString& name, int number) const;

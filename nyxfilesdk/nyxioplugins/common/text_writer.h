@@ -28,6 +28,7 @@ public:
     bool Sync() { return Flush() && mFile.Sync(); }
     /// The same, and replaces the old file. Without this call, or when it fails, that stays as it was.
     bool Finish() { return Flush() && mFile.Finish(); }
+    const char* GetRefusal() const { return mFile.GetRefusal(); }
 
     KTextWriter& operator<<(std::string_view text);
     KTextWriter& operator<<(const char* text) { return *this << KString::ViewOf(text); }

@@ -330,7 +330,7 @@ bool KNyxWriterDxf::WriteNodes(KNyxNode& root)
     KMemoryReserve::Checkpoint();
     if (missingContent.IsAny())
         return Fail(eUnidentifiedError, KMissingContent::kText);
-    return mOut->Finish() || Fail(eOutOfDiskSpace);
+    return mOut->Finish() || Fail(eOutOfDiskSpace, mOut->GetRefusal());
 }
 
 } // namespace nyxsdk_cm_infra

@@ -279,9 +279,12 @@ bool KNyxWriterObj::WriteNodes(KNyxNode& root)
     KMemoryReserve::Checkpoint();
     if (missingContent.IsAny())
         return Fail(eUnidentifiedError, KMissingContent::kText);
-    return (out.Sync() && (!materials || (materials->GetFile().Sync() && materials->GetFile().Finish())) &&
-            out.Finish()) ||
-           Fail(eOutOfDiskSpace);
+    if (!out.Sync() || (materials && !materials->GetFile().Sync()))
+        return Fail(eOutOfDiskSpace);
+    const auto finish = [&](KTextWriter& file) {
+        return file.Finish() || Fail(eOutOfDiskSpace, file.GetRefusal());
+    };
+    return (!materials || finish(materials->GetFile())) && finish(out);
 }
 
 } // namespace nyxsdk_cm_infra

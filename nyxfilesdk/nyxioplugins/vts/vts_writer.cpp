@@ -14,6 +14,7 @@
 #include "nyxfilesdk/nyxioplugins/native/writing/temporary_members.h"
 #include "nyxfilesdk/nyxioplugins/vts/export.h"
 #include "nyxfilesdk/objects/missing_content.h"
+#include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
@@ -590,8 +591,9 @@ bool KNyxWriterVTS::Check()
     if (!errorpendingvts)
         return true;
     const auto [code, text] = errorlistvts[0];
-    return code == ERR_WRITING_FILE || code == ERR_CLOSING_FILE ? Fail(eOutOfDiskSpace)
-                                                                : Fail(eUnidentifiedError, text);
+    return code == ERR_WRITING_FILE   ? Fail(eOutOfDiskSpace)
+           : code == ERR_CLOSING_FILE ? Fail(eOutOfDiskSpace, platform::KReplacementFile::kRefusal)
+                                      : Fail(eUnidentifiedError, text);
 }
 
 lightvts* KNyxWriterVTS::ConvOmnilightNYtoVTS(KNyxLight* light, KNyxVector4 t, const char* name)

@@ -354,7 +354,7 @@ TEST_F(ColladaWriter, LayersOfTexturesComeBackWithTheirModesAndCoordinates)
     EXPECT_EQ(Details(), "");
 }
 
-TEST_F(ColladaWriter, PicturesBesideTheFolderAreFoundAfterTheProjectWasMoved)
+TEST_F(ColladaWriter, PicturesBesideTheFolderAreThoseOfTheProjectAfterItWasCopiedOrMoved)
 {
     // The first is in use; the others are called alike.
     const char* const picture = "/film/textures/a b.png";
@@ -366,6 +366,8 @@ TEST_F(ColladaWriter, PicturesBesideTheFolderAreFoundAfterTheProjectWasMoved)
     AddMesh("m")->GetNode()->AddMaterial(material);
     material->GetDiffuseColor().ConnectSrcObject(MakeTexture("a", (mFolder / "old" + picture).c_str()));
     ASSERT_TRUE(Export("Collada DAE (*.dae)", "old/film/scenes/a.dae"));
+    std::filesystem::copy(mFolder / "old", mFolder / "copy", std::filesystem::copy_options::recursive);
+    EXPECT_EQ(Import("copy/film/scenes/a.dae")->GetTexture(0)->GetFileName(), mFolder / "copy" + picture);
     std::filesystem::rename(mFolder / "old", mFolder / "new");
     EXPECT_EQ(Import("new/film/scenes/a.dae")->GetTexture(0)->GetFileName(), mFolder / "new" + picture);
     EXPECT_EQ(Details(), "");
@@ -373,11 +375,13 @@ TEST_F(ColladaWriter, PicturesBesideTheFolderAreFoundAfterTheProjectWasMoved)
     // A script has put a copy of the picture beside the file.
     std::string text =
         (std::ostringstream() << std::ifstream(mFolder / "new/film/scenes/a.dae").rdbuf()).str();
-    const size_t begin = text.find("<init_from>") + 11;
-    text.replace(begin, text.find("</init_from>") - begin, "./a%20b.png");
-    std::ofstream(mFolder / "new/film/scenes/a.dae") << text;
-    EXPECT_EQ(Import("new/film/scenes/a.dae")->GetTexture(0)->GetFileName(),
-              mFolder / "new/film/scenes/a b.png");
+    for (const std::string& name : {std::string("./a%20b.png"), mFolder / "new/film/scenes/a%20b.png"}) {
+        const size_t begin = text.find("<init_from>") + 11;
+        text.replace(begin, text.find("</init_from>") - begin, name);
+        std::ofstream(mFolder / "new/film/scenes/a.dae") << text;
+        EXPECT_EQ(Import("new/film/scenes/a.dae")->GetTexture(0)->GetFileName(),
+                  mFolder / "new/film/scenes/a b.png");
+    }
 }
 
 TEST_F(ColladaWriter, NamesWhatTheFileHasNoPlaceFor)

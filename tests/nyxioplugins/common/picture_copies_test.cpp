@@ -1,11 +1,13 @@
 #include "nyxfilesdk/nyxioplugins/common/picture_copies.h"
 
+#include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/io/exporter.h"
 #include "nyxfilesdk/io/importer.h"
 #include "nyxfilesdk/io/io_plugin_registry.h"
 #include "nyxfilesdk/nyxioplugins/common/named_files.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/texture.h"
+#include "tests/fault_injection.h"
 #include "tests/scene/scene_fixture.h"
 #include "tests/temporary_folder.h"
 
@@ -76,6 +78,29 @@ TEST_F(PictureCopies, NamesAreShortUniqueAndNeverThoseOfOtherFiles)
     }
     EXPECT_FALSE(std::filesystem::exists(to / ".profile"));
     EXPECT_TRUE(std::filesystem::exists(to / ".wood.png"));
+}
+
+TEST_F(PictureCopies, MayMeetAnotherAtAnyMoment)
+{
+    const KTemporaryFolder from;
+    const KString source = (from / "a.png").c_str();
+    std::ofstream(source.Buffer()) << "mine";
+    const struct
+    {
+        const char *old, *content, *taken;
+    } cases[] = {{"a.png", "old", "a1.png"}, {"a_1.png", "mine", "a.png"}};
+    for (const auto& [old, content, taken] : cases) {
+        for (int look = 1, isLast = false; !isLast; ++look) {
+            const KTemporaryFolder to;
+            std::ofstream(to / old) << content;
+            const KRival rival(to / taken, "other", look);
+            KString message;
+            const KString name =
+                KPictureCopies((to / "").c_str(), KPictureCopies::eAnyLength, message).Add(source);
+            EXPECT_TRUE(HaveSameContent(source, (to / name.Buffer()).c_str())) << name << " " << look;
+            isLast = !rival.HasCome();
+        }
+    }
 }
 
 /// As other programs write it, without a record for the picture itself.

@@ -294,7 +294,7 @@ TEST_P(Media, ThatTexturesShareHaveOneWayFromEachFile)
     EXPECT_EQ(Read(mPath.c_str()).find("\"wood.png\""), std::string::npos) << "as seen from the first file";
 }
 
-TEST_P(Media, OfACopiedProjectAreItsOwnOnceTheFirstOneIsGone)
+TEST_P(Media, OfACopiedProjectAreItsOwn)
 {
     Embed(false);
     AddTexture("wood", "house/maps/w.png");
@@ -303,17 +303,21 @@ TEST_P(Media, OfACopiedProjectAreItsOwnOnceTheFirstOneIsGone)
     mPath = mFolder / "house/shots/scene.nyx";
     Export(mScene);
     fs::copy(mFolder / "house", mFolder / "villa", fs::copy_options::recursive);
-    // A single scene that comes into another project shows none of that.
-    MakePicture("other/maps/w.png"), MakePicture("other/maps/gobo.png"),
-        fs::create_directory(mFolder / "other/shots");
-    fs::copy(mPath, mFolder / "other/shots");
+    // A scene that is saved in another project keeps its pictures. One that is copied by hand shows those
+    // that lie alike.
+    MakePicture("other/maps/w.png"), fs::create_directory(mFolder / "other/shots");
+    fs::copy(mPath, mFolder / "other/shots/copied.nyx");
     mPath = mFolder / "other/shots/scene.nyx";
+    Export(mScene);
     EXPECT_EQ(ListPictures(*Import()), "lamp: house/maps/gobo.png, wood: house/maps/w.png, ");
+    mPath = mFolder / "other/shots/copied.nyx";
+    EXPECT_EQ(ListPictures(*Import()), "lamp: house/maps/gobo.png, wood: other/maps/w.png, ");
+    std::ofstream(mFolder / "villa/maps/w.png") << "repainted";
     mPath = mFolder / "villa/shots/scene.nyx";
     Export(Import());
-    Export(Import());
+    EXPECT_EQ(ListPictures(*Import()), "lamp: house/maps/gobo.png, wood: repainted, ");
     fs::remove_all(mFolder / "house");
-    EXPECT_EQ(ListPictures(*Import()), "lamp: house/maps/gobo.png, wood: house/maps/w.png, ");
+    EXPECT_EQ(ListPictures(*Import()), "lamp: house/maps/gobo.png, wood: repainted, ");
 
     // Pictures that are collected in another folder leave the former one free.
     mScene = Import();
@@ -323,7 +327,7 @@ TEST_P(Media, OfACopiedProjectAreItsOwnOnceTheFirstOneIsGone)
     fs::remove(mFolder / "villa/maps/w.png");
     fs::rename(mFolder / "villa", mFolder / "sent");
     mPath = mFolder / "sent/shots/scene.nyx";
-    EXPECT_EQ(GetPicture(Import(), "wood"), "house/maps/w.png");
+    EXPECT_EQ(GetPicture(Import(), "wood"), "repainted");
 }
 
 TEST_P(Media, OfACacheThatWasMadeAnewAreTheNewOnes)

@@ -169,12 +169,8 @@ KString FindMovedFile(KRecordReader& in, const KString& name, const KString& way
     const KString medium = GetPathInFolder(ChangeFileExtension(ownPath, ".qmd"),
                                            GetIsRelativePath(name) ? name : GetNameInMediaFolder(name));
     for (const KString& place : {way, name, medium}) {
-        const KString found = place.IsEmpty() ? place : in.FindFile(place);
-        if (found == path)
-            return name;
-        if (!found.IsEmpty() &&
-            (GetIsRelativePath(name) || !FileExist(path) || DescribeContent(found) == DescribeContent(path)))
-            return found;
+        if (const KString found = place.IsEmpty() ? place : in.FindFile(place); !found.IsEmpty())
+            return found == path ? name : found;
     }
     const KString moved = in.FindMovedFile(name);
     const KNyxDocumentInfo* info = in.GetDocument()->GetDocumentInfo();

@@ -48,11 +48,11 @@ KString UnpackMedia(KNyx& file, KNyxSdkManager& manager, const KString& storedNa
 
 /// The full path of a file that the object names; the name itself when that leads nowhere.
 KString FindMedia(const KNyxObject& user, const KString& name);
-/// Where a file is that a record names, by its full name and the way there. The full name counts, unless an
-/// equal file lies at the way: so the copy of a project goes on with its own. Where it leads nowhere, the
-/// first that leads to a file does: the way, the same place in the media folder, the longest end of the name.
-/// That is a mere name without a folder only if the record's file lies elsewhere than it was saved. The name
-/// itself when there is none.
+/// Where a file is that a record names, by its full name and the way there. The first that leads to a file
+/// counts: the way, the full name, the same place in the media folder, the longest end of the name. So the
+/// copy of a project shows its own pictures. A scene that is to show its former ones in another project is
+/// opened and saved there, not copied by hand. The end is a mere name without a folder only if the record's
+/// file lies elsewhere than it was saved. The name itself when there is none.
 KString FindMovedFile(KRecordReader& in, const KString& name, const KString& way);
 /// The way from the written file to the one that the object names. Where that is missing, the relative name
 /// may be all that is known of its place.

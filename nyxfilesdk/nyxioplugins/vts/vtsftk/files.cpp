@@ -85,7 +85,11 @@ bool CloseStream(filevts& file)
         return std::fclose(file.stream) == 0 || file.hasfailed;
     const bool isWhole = std::fflush(file.stream) == 0 && !std::ferror(file.stream);
     const bool isEmpty = GetFileSize(&file) == 0;
-    return std::fclose(file.stream) == 0 && isWhole && (isEmpty || replacement->Finish());
+    if (std::fclose(file.stream) == 0 && isWhole && (isEmpty || replacement->Finish()))
+        return true;
+    if (!*replacement->GetRefusal()) // the disk is full
+        PushErrorvts(ERR_WRITING_FILE);
+    return false;
 }
 
 void MoveToTemporaryName(filevts& file)
