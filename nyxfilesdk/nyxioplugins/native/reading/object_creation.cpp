@@ -207,7 +207,7 @@ kNyxClassId FindOrRegisterClass(KNyxSdkManager& manager, const KString& type, co
     for (kNyxClassId classId :
          {FindReplacement(manager, kOlderTypes, type), manager.FindClassForReading(type, subtype),
           manager.FindClass(subtype), manager.FindClass(type), manager.FindClass(name)}) {
-        // The class may have been made for an earlier object, whose block told less.
+        // An earlier object of an unknown class may have told less.
         if (classId.IsValid() && !isOfOthers(classId) &&
             (classId.GetClassIdInfo()->mOrigin != KNyxClassOrigin::eReader || classId.Is(standIn.parent)))
             return classId;
