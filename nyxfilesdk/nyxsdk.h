@@ -133,6 +133,7 @@
 #include "nyxfilesdk/io/widgets/ui_dependency.h"
 #include "nyxfilesdk/io/widgets/ui_events.h"
 #include "nyxfilesdk/io/widgets/ui_importer.h"
+#include "nyxfilesdk/io/widgets/ui_instance.h"
 #include "nyxfilesdk/io/widgets/ui_node.h"
 #include "nyxfilesdk/io/writer.h"
 #include "nyxfilesdk/manager/plugin.h"

@@ -20,7 +20,7 @@ void ScaleCurves(const KNyxProperty& property, double factor, int component = -1
 /// Gives each component of a vector the curves of the component that is named for it.
 void ExchangeCurves(const KNyxProperty& property, const int (&sources)[3]);
 
-/// Only makes those copies.
+/// Only replaces shared curves and curve nodes by copies.
 void UnshareCurves(const KNyxProperty& property);
 
 /// How far a value may lie from another one that it repeats, as a part of it: curves have floats, and texts
@@ -28,8 +28,8 @@ void UnshareCurves(const KNyxProperty& property);
 inline constexpr double kPrecisionOfCurves = 5e-7, kPrecisionOfTexts = 1e-5;
 
 /// The curves of the property's channel in a take that have no keys and another value than the property. A
-/// file holds what each clip shows, so they get a key while it is written: where the clip has its first one,
-/// or at 0.
+/// file holds what each clip shows, so these curves get a key while it is written: at the first key of the
+/// clip, or at 0.
 std::vector<KFCurve*> FindPoses(const KFCurveNode& channel, const KNyxProperty& property, double precision);
 
 } // namespace nyxsdk_cm_infra

@@ -9,7 +9,7 @@
 namespace nyxsdk_cm_infra
 {
 
-/// Has what the object's peripheral stored away at hand as long as this lives.
+/// While it lives, the object has the content that its peripheral has stored away.
 class KLoadedContent
 {
 public:

@@ -42,7 +42,7 @@ void MoveTo(KNyxDocument& document, KNyxDocumentInfo& info, const KString& fileN
     info.DocumentUrl.Set(place);
     info.SetWorkingFolder(workingFolder);
 
-    // Who reads the new file does not know where the media of the old one were put.
+    // Readers of the new file don't know where the media of the old file were put.
     const KNewMediaFolder none(document, "");
     files.Keep();
     files.NameCopies();

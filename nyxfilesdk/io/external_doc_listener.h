@@ -35,9 +35,9 @@ struct KNyxExternalDocRefListenerData
 ///     listener.Bind(*scene, &KNyxExternalDocRefListener::HandleEvent);
 ///     importer->Import(scene);
 ///
-/// What it loads belongs to the manager. Who shows such a document takes that one: the scene doesn't follow
-/// another one from the same file. The listener remembers the date of each file, to tell whether one has
-/// changed.
+/// The documents that it loads belong to the manager. To show one, take the loaded document: the scene
+/// doesn't follow another one from the same file. The listener remembers the date of each file, to tell
+/// whether one has changed.
 ///
 /// A reference means a file: a document of that name that was read from another file is none for it. A file
 /// that can't be read is tried again after SetDocumentFilePath or UnloadExternalDocuments.

@@ -11,7 +11,7 @@ namespace nyxsdk_cm_infra
 
 // How a clone gets the links of its original.
 
-/// What takes the place of one of the original's sources.
+/// What a clone is connected to in place of a source of its original.
 struct KCloneSource
 {
     KNyxProperty clone; // may be invalid
@@ -98,13 +98,13 @@ void CloneReferences(const KNyxObject& original, const KNyxObject& clone, Functi
     }
 }
 
-/// Connects them to the same objects.
+/// Connects a clone's references to the same objects.
 inline void CloneReferences(const KNyxObject& original, const KNyxObject& clone)
 {
     CloneReferences(original, clone, [](const KNyxProperty&, const KNyxProperty& source) { return source; });
 }
 
-/// Connects properties as those of the same names are. This is how animation layers reach them.
+/// Connects each property as the source's property of that name is, such as to animation layers.
 inline void CopyPropertyConnections(const KNyxObject& source, KNyxObject& destination)
 {
     for (KNyxProperty from = source.GetFirstProperty(); from.IsValid(); from = source.GetNextProperty(from)) {
@@ -133,8 +133,8 @@ KNyxObject* MakeClone(const KNyxObject& original, KNyxObject* container, KNyxObj
 /// Before any clone is linked: the materials and textures in a clone's layers become their clones, and a pose
 /// gets the clones of its nodes.
 void RedirectClone(KNyxObject& original, KNyxObject& clone, const KFindClone& findClone);
-/// Before the clone is linked: some are made with copies of their sources, such as a mesh with one of its
-/// skin. Destroys the copies of those sources that the links will bring.
+/// Before the clone is linked: it may come with copies of sources, such as a mesh with a copy of its skin.
+/// Destroys the copies of those sources that the links will bring.
 void DropCopiedSources(const KNyxObject& original, KNyxObject& clone,
                        const std::function<bool(KNyxObject&)>& isReplaced);
 /// After that: restores what counts the sources by their places, such as a node's default attribute, and

@@ -8,12 +8,12 @@
 namespace nyxsdk_cm_infra
 {
 
-/// Hosts' code that is called in the midst of some work may end any object, also the one that the work is
-/// about. While a guard lives such an object ends as ever, but its memory stays: whoever has a pointer to it
-/// can ask whether it has ended.
+/// Hosts' code that is called during some work may end any object, also the one that the work is about. While
+/// a guard lives, the memory of an ended object stays, so that a function with a pointer to it can ask
+/// HasEnded.
 ///
-/// A function needs one where it goes on with an object after a change of which hosts are told. Walks through
-/// nodes, changes of properties and connections, and all that importers and exporters do have one.
+/// A function needs a guard where it goes on with an object after a change of which hosts are told. Walks
+/// through nodes, changes of properties and connections, importers and exporters have their own.
 class KEndingGuard
 {
 public:
@@ -28,19 +28,19 @@ public:
     KEndingGuard& operator=(const KEndingGuard&) = delete;
 
     static bool IsActive() { return gDepth > 0; }
-    /// Whether the memory goes with the guard that asks.
+    /// Whether this is the outermost guard, with which the memory goes.
     bool IsLast() const { return gDepth == 1; }
-    /// Has the manager destroyed behind the last guard.
+    /// Destroys the manager when the last guard ends.
     static void DestroyLater(KNyxSdkManager& manager);
     static bool HasEnded(const KNyxObject* object)
     {
         return gFirst && object && KNyxObjectInternal::Of(const_cast<KNyxObject&>(*object)).mHasEnded;
     }
-    /// For those who tie two objects together without a connection, which ended ones refuse.
+    /// For ties that are no connections: ended objects refuse connections anyway.
     static bool HasEither(const KNyxObject* a, const KNyxObject* b) { return HasEnded(a) || HasEnded(b); }
 
-    /// Lives while a host is told of something for which it may read whole scenes. What it makes and ends
-    /// meanwhile is known to nobody else, and goes at once.
+    /// Lives while a host is told of an event for which it may read whole scenes. Objects that it makes and
+    /// ends meanwhile are known to nobody else, and their memory goes at once.
     class KHostCall
     {
     public:
@@ -78,8 +78,8 @@ private:
     static inline const KHostCall* gHostCall = nullptr;
 };
 
-/// For an importer or exporter at work, and for its document. Who destroys them meanwhile takes them out of
-/// their manager's lists, and they end afterwards.
+/// For an importer or exporter at work, and for its document. When they are destroyed meanwhile, they leave
+/// their manager's lists at once, and end afterwards.
 class KObjectInUse
 {
 public:

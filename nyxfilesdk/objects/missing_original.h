@@ -10,7 +10,7 @@ namespace nyxsdk_cm_infra
 
 class KNyxObject;
 
-/// How files name a document: with those around it, the outermost one first.
+/// How files name a document: by the names of those around it, from the outermost on, and its own.
 using KDocumentNames = std::vector<KString>;
 /// "Library::Chairs"
 KString JoinNames(std::span<const KString> names);
@@ -28,9 +28,9 @@ struct KDocumentPlace
     std::vector<KFile> files; // of the document and of those around it, as far as they have one
 };
 
-/// An object that others were made from, and whose document was not there when these were read, or has ended
-/// since. An object without a document takes its place until the last of them ends, so that files still refer
-/// to the missing one.
+/// An object from which instances were made, and whose document was missing when these were read, or has
+/// ended since. Another object, without a document, stands for it until the last instance ends, so that files
+/// go on referring to the original.
 struct KMissingOriginal
 {
     KDocumentPlace place;
@@ -43,10 +43,10 @@ struct KMissingOriginal
 const KMissingOriginal* FindMissingOriginal(const KNyxObject& object);
 void LetStandFor(KNyxObject& object, KMissingOriginal missing);
 
-/// Whether the object takes values from a missing one that has none here, be it through others. Nobody can
-/// tell then which values are the same there, so that all of its own stay its own.
+/// Whether the object is an instance, perhaps through others, of a missing original without values. Nobody
+/// can tell then which values are the same in the original, so the object keeps all that it has.
 bool InheritsFromMissing(const KNyxObject& object);
-/// The same for records beside the properties: the next file has those that the last one had.
+/// The same for records beside the properties: the next file has the records that the last file had.
 void KeepRecord(KNyxObject& object, const char* name);
 bool IsRecordKept(const KNyxObject& object, const char* name);
 

@@ -43,8 +43,8 @@ public:
 
     /// Whether the object's own class is the given one or below it.
     virtual bool Is(const kNyxClassId& classId) const { return GetClassId().Is(classId); }
-    /// The same for the class that the object was asked for by: a host may register classes whose objects are
-    /// made by a built-in one.
+    /// The same for the class by which the object was asked for: a host may register classes whose objects a
+    /// built-in class makes.
     virtual bool IsRuntime(const kNyxClassId& classId) const { return GetRuntimeClassId().Is(classId); }
     virtual bool SetRuntimeClassId(const kNyxClassId&) { return false; }
     virtual kNyxClassId GetRuntimeClassId() const { return GetClassId(); }
@@ -143,8 +143,8 @@ enum eNyxCompare : int {};
 /// and connections to other objects. Its manager owns it until Destroy. class_pattern.h shows how to write a
 /// class.
 ///
-/// Who is told of a change, a read or a write may destroy any object. It ends at once, but what is being read
-/// or written ends afterwards.
+/// A listener that hears of a change, a read or a write may destroy any object. The object ends at once, but
+/// a document that is being read or written ends afterwards.
 class NYXSDK_API KNyxObject : public KNyxPlug, public KNyxConnections<KNyxObject>
 {
 public:
@@ -173,7 +173,7 @@ public:
     kNyxClassId GetRuntimeClassId() const override;
     void Destroy(bool recursive = false, bool dependents = false) override;
 
-    // What classes change. The answers here are those of an object that is no more than that.
+    // What classes override. The answers here are those of a plain object.
 
     /// Makes a clone and, with a container, connects it there. Null for a class that can't be cloned.
     virtual KNyxObject* Clone(KNyxObject*, ECloneType) const { return nullptr; }

@@ -44,7 +44,7 @@ struct KNyxObjectInternal : KSmallBlock
         copy.CopyPropertiesFrom(source);
     }
     static KNyxObjectInternal& Of(KNyxObject& object) { return *object.mInternal; }
-    /// That of the next object that is made: all that come later have higher ones.
+    /// The id of the next object that is made. All later objects have higher ids.
     static uint64_t GetNextUniqueId();
     KExtras& MakeExtras()
     {

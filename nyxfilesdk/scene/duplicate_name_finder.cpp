@@ -62,8 +62,8 @@ void KNyxNodeFinderDuplicateName::KMet<T>::End()
     known.clear();
 }
 
-/// Returns whether the name was there before. Of what belongs together only one object counts as a duplicate
-/// of another one; the names of the scene always count.
+/// Returns whether the name was there before. Of objects that belong together only one counts as a duplicate
+/// of another object; the names of the scene always count.
 template <class T>
 bool KNyxNodeFinderDuplicateName::KMet<T>::Add(T* object, bool isChecked, bool hasDuplicate)
 {

@@ -16,8 +16,8 @@ class KNyxSurfaceMaterial;
 class KNyxTexture;
 class KNyxVideo;
 
-/// Finds the nodes whose name, or the name of something on them, was there before: on another node, or in a
-/// scene that they are to join. What was met stays known until Reset.
+/// Finds the nodes whose name, or the name of an object on them, is taken: by an earlier node, or in a scene
+/// that they are to join. All names that were met stay known until Reset.
 class NYXSDK_API KNyxNodeFinderDuplicateName : public KNyxNodeFinder
 {
 public:

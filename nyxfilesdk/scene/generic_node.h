@@ -5,7 +5,7 @@
 namespace nyxsdk_cm_infra
 {
 
-/// What a file holds under a type that the library has no class for: a name, properties and takes.
+/// An object of a file whose type the library has no class for: a name, properties and takes.
 class NYXSDK_API KNyxGenericNode : public KNyxTakeNodeContainer
 {
     NYX_OBJECT_CLASS(KNyxGenericNode, KNyxTakeNodeContainer)

@@ -46,8 +46,8 @@ public:
     void Clear() override;
 
     // ---- What the scene holds, by its class and in the order in which it joined. Out of range and for an
-    // unknown name the answer is null. Adding and removing fails for null and when nothing changes. What is
-    // removed stays where it is used, a node below its parent, and so in files: Destroy ends an object.
+    // unknown name the answer is null. Adding and removing fails for null and when nothing changes. A removed
+    // object stays where it is used, such as a node below its parent, and so in files: Destroy ends it.
 
     int GetMaterialCount() const;
     KNyxSurfaceMaterial* GetMaterial(int index) const;

@@ -7,8 +7,8 @@
 namespace nyxsdk_cm_infra
 {
 
-/// What KNyxScene::AddTakeTimeWarpSet makes. Clones of the scene share it, and may outlive the scene: a time
-/// warp that leaves the set when it ends holds the set itself.
+/// The set that KNyxScene::AddTakeTimeWarpSet makes. Clones of the scene share it, and may outlive the scene.
+/// So each time warp, which leaves the set when it ends, holds the set itself.
 struct KTakeTimeWarps : KSet, std::enable_shared_from_this<KTakeTimeWarps>
 {};
 

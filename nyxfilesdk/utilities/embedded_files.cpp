@@ -22,7 +22,7 @@ KNyxEmbeddedFilesAccumulator::KNyxEmbeddedFilesAccumulator(KNyxSdkManager& manag
 class KNyxEmbeddedFilesAccumulator::KFileFinder
 {
 public:
-    /// Whoever writes libraries reports what they lack by itself.
+    /// Writers of libraries report themselves what these lack.
     KFileFinder(KNyxSdkManager& manager, const KNyxObject& processed)
         : mXRefs(manager.GetXRefManager()), mWarns(!processed.Is(KNyxLibrary::ClassId))
     {}

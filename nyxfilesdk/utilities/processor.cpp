@@ -19,7 +19,7 @@ bool KNyxProcessor::ProcessCollection(KNyxCollection* collection)
 
 bool KNyxProcessor::internal_ProcessCollection(KNyxCollection* collection)
 {
-    // What a processor adds on its way is not for it, and what it takes away is no longer.
+    // Members that the processor adds or removes on its way are not processed.
     std::vector<KNyxWeakPointer<KNyxObject>> members;
     for (int i = 0; KNyxObject* member = collection->GetMember(i); ++i)
         members.push_back(member);

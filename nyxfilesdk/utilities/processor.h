@@ -7,7 +7,7 @@ namespace nyxsdk_cm_infra
 
 class KNyxCollection;
 
-/// Does one job on each member of a collection. Classes below it say what the job is.
+/// Does one job on each member of a collection. Derived classes say what the job is.
 class NYXSDK_API KNyxProcessor : public KNyxObject
 {
     NYX_OBJECT_CLASS(KNyxProcessor, KNyxObject)

@@ -22,8 +22,7 @@ struct KAngleRules
     std::function<void(KgeRVector&)> mLimit; // null for none
 };
 
-/// The time that the nearest time warp above a channel makes of a time, where that one counts for the
-/// channel.
+/// The time that the nearest time warp above a channel makes of a time, if the warp counts for the channel.
 KTime WarpFromAbove(const KFCurveNode& channel, KTime time);
 
 /// False when the bare curves show the same: there is no time warp, here or above, no quaternion of four
@@ -34,7 +33,7 @@ bool NeedsBaking(const KFCurveNode& channel);
 /// own the nearest one above it counts. It has keys a plot period apart from the first to the last key, of
 /// the time warp if there is one, and else at the times of all keys too; constant keys stay steps.
 ///
-/// What limits change is in the keys, and the limits let these through.
+/// The keys are within the limits, which then leave them as they are.
 std::unique_ptr<KFCurveNode> BakeChannel(KFCurveNode& channel, const KAngleRules& angles);
 
 /// Leaves the tree without layers and time warps: the channel of a property or all of a take. The function is

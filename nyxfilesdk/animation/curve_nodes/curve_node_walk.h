@@ -19,7 +19,7 @@ inline bool IsEmptyChannel(const KFCurveNode& node) { return !node.FCurveGet() &
 /// Lets the values of a layer act on those of the layers before it.
 void CombineLayerValues(int layerType, int rotationOrder, double* values, const double* layer, int count);
 
-/// Room for the values of a node, and for a quaternion at least. It starts with those that change nothing.
+/// Room for the values of a node, and for a quaternion at least. It starts with values that change nothing.
 class KChannelValues
 {
 public:

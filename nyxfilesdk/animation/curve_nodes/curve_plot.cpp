@@ -585,7 +585,7 @@ private:
     std::vector<KRotation> mRotations;
 };
 
-/// Whether the channel holds those of several properties, which are baked one by one.
+/// Whether the channel holds the channels of several properties, which are baked one by one.
 bool IsGroup(const KFCurveNode& channel)
 {
     const bool isRoot =

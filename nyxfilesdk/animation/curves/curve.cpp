@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <memory>
 
-// The keys of a curve and their changes. The tangent on a key's left is stored in the key before it: whoever
-// adds or removes keys must hand the left tangents of their neighbours on, as Splice does. Changes end in
-// AddEvent, and callbacks hear of those within a KFCurveModification together.
+// The keys of a curve and their changes. The tangent on a key's left is stored in the key before it: code
+// that adds or removes keys must hand the left tangents of their neighbours on, as Splice does. Changes end
+// in AddEvent, and callbacks hear of those within a KFCurveModification together.
 
 namespace nyxsdk_cm_infra
 {

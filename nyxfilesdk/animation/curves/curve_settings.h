@@ -56,8 +56,8 @@ NYXSDK_API void KFCURVE_SetPreciseTimeDiscontinuities(bool precise);
 NYXSDK_API bool KFCURVE_GetTCB4051EvalMode();
 NYXSDK_API void KFCURVE_SetTCB4051EvalMode(bool older);
 
-// The time warps of the process by their numbers, as files store them. The set belongs to whoever installs
-// it; that one takes it away before the nodes die.
+// The time warps of the process by their numbers, as files store them. The set belongs to the code that
+// installs it, and is to be taken away before the nodes end.
 
 NYXSDK_API void KFCurve_SetTWSet(KSet* set);
 /// Null for a number that the set lacks.

@@ -22,7 +22,7 @@ public:
         const auto isCubic = [&](int other) {
             return other >= 0 && curve.KeyGetInterpolation(other) == eInterpolationCubic;
         };
-        // Where the key itself begins no cubic segment, the one before tells.
+        // Where the key itself begins no cubic segment, the key before it tells.
         const int holder = isLeft && !isCubic(key) ? key - 1 : key;
         return isCubic(holder) && (curve.KeyGetTangeantMode(holder) & eTangentAuto) &&
                (!isLeft || isCubic(key - 1)) && (isLeft || key + 1 < curve.KeyGetCount());

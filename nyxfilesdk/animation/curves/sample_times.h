@@ -15,7 +15,7 @@ namespace nyxsdk_cm_infra
 class KSampleTimes
 {
 public:
-    /// The sample that follows those before the stop.
+    /// The last sample, behind all samples before the stop.
     enum EEnd {
         eUpToStop,  // the stop, if a period ends there
         eAtStop,    // the stop
@@ -96,7 +96,7 @@ inline std::vector<KTime> GetKeyTimes(std::span<KFCurve* const> curves, KTime st
     return times;
 }
 
-/// Adds times so that one lies on each side of every step of the curves, the margin apart. Returns those
+/// Adds times so that one lies on each side of every step of the curves, the margin apart. Returns the times
 /// before steps.
 inline std::vector<KTime> AddStepTimes(std::vector<KTime>& times, std::span<KFCurve* const> curves,
                                        KTime margin)

@@ -8,12 +8,12 @@
 namespace nyxsdk_cm_infra
 {
 
-/// The places of names in a list that mostly grows at its end. Whoever changes it elsewhere makes new ones.
+/// The places of names in a list that mostly grows at its end. After any other change, make a new object.
 class KNamePlaces
 {
 public:
-    /// The first place of the name among so many, or -1. GetName gives that at a place. The stamp is another
-    /// one once names may have changed.
+    /// The first place of the name in a list of that count, or -1. getName(place) gives the name there. The
+    /// caller gives another stamp once names may have changed.
     template <class GetName>
     int Find(const KString& name, size_t count, uint64_t stamp, GetName getName)
     {

@@ -108,8 +108,8 @@ NYXSDK_API void* NyxSdkNewArray(size_t size);
 NYXSDK_API void NyxSdkDelete(void* block);
 NYXSDK_API void NyxSdkDeleteArray(void* block);
 
-/// Whether there is so much memory. The system may give out more than it has, and ends who uses it: ask
-/// before taking a block whose size comes from a file.
+/// Whether there is so much memory. The system may give out more than it has, and end the process that uses
+/// it: ask before taking a block whose size comes from a file.
 NYXSDK_API bool KHasMemory(size_t size);
 
 struct KMemoryRelease

@@ -5,8 +5,8 @@ namespace nyxsdk_cm_infra
 
 /// Memory that is held back while a thread does a long piece of work, so that the work can end in good order
 /// when there is no other. The first request that the allocation handlers or operator new refuse gets the
-/// reserve and is made again: a small one then succeeds, and so do those of the way to the next checkpoint
-/// and out. Only requests whose size grows with the data can still fail, by null or by std::bad_alloc.
+/// reserve and is made again: a small one then succeeds, and so do others until the work ends at the next
+/// checkpoint. Only requests whose size grows with the data can still fail, by null or by std::bad_alloc.
 ///
 /// Reserves that are made while the thread has one share that.
 class KMemoryReserve

@@ -6,8 +6,7 @@ namespace nyxsdk_cm_infra
 {
 
 /// In the place of a thread_local object with a destructor: one T for each thread and tag. It ends with the
-/// thread, but who asks after that, as a host does that saves its scene while the program ends, gets a new
-/// one.
+/// thread, but a later call gets a new one, as when a host saves its scene while the program ends.
 template <class T, class Tag = T>
 T& GetThreadOwn()
 {

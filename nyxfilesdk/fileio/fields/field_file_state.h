@@ -145,7 +145,7 @@ struct KNyxImpl : KFieldFileContent
     /// Where embedded files go: the media folder or, if that is a link, can't be written or is the temporary
     /// one, which everybody shares, the private one.
     KString GetExtractionDirectory(const KString& mediaDirectory);
-    /// Readers of scenes keep the files that are there, but for those that are found by their names.
+    /// Readers of scenes keep an older file of that name, unless such files are found by their names.
     KMediaFile::EOldFile GetOldFile(const KString& name) const;
 
     // embedded_file.cpp

@@ -15,8 +15,8 @@
 namespace nyxsdk_cm_infra
 {
 
-/// Where a link leads to a project, the folder and the path may be in it by different names. The way inside
-/// survives a move of the project; without one, the other way.
+/// Where a link leads to a project, the folder and the path may name the project differently. Then the
+/// relative path inside it is returned, which survives a move of the project; else the given one.
 static KString FindWayInside(const KString& folder, const char* path, const KString& way)
 {
     const KString target = platform::GetRealFolder(ExtractDirectoryFromFilePath(path));

@@ -15,7 +15,7 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-/// A number of the binary form. Whoever reads an integer decides whether it has a sign; one of another width
+/// A number of the binary form. The caller decides whether an integer has a sign; a number of another width
 /// is converted. Integers and others do not read as each other.
 template <class Number>
 Number NumberOf(char code, std::string_view data, bool isSwapped)

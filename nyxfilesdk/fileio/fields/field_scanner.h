@@ -10,8 +10,8 @@ namespace nyxsdk_cm_infra
 
 class KChainedFile;
 
-/// Where the larger blocks of a text file end, by where they begin. Whoever passes a block notes those inside
-/// it, so that the readers of its own level do not search the same text again.
+/// Where the larger blocks of a text file end, by where they begin. A scanner that passes a block notes the
+/// blocks inside it, so that their own readers don't search the same text again.
 using KFieldBlockEnds = std::unordered_map<long, long>;
 
 /// Reads the text form of one block: names, values and the places of the blocks inside it. Damaged text gives

@@ -8,12 +8,11 @@
 namespace nyxsdk_cm_infra
 {
 
-/// Most objects of a class repeat the records of the one before. For a reader of such blocks this knows the
-/// records that changed nothing, by their places in the block, and the next list leaves out those that come
-/// again.
+/// Most objects of a class repeat the records of the object before. This notes which records of a block have
+/// changed nothing, by their places, so that the list of the next block leaves out equal ones.
 ///
-/// Records tell by their first value what they are about. Nothing is left out behind one that is about
-/// something else than usual at its place: it may be what a later one takes back.
+/// The first value of a record tells its subject. Behind a record with another subject than usual at its
+/// place nothing is left out: a later record may undo what it has changed.
 class KPassedRecords
 {
 public:
@@ -23,7 +22,7 @@ public:
     /// False for a record that the list has to take.
     bool Has(std::string_view record, bool isSwapped);
 
-    /// For the reader: the one that the list has at this index changed nothing.
+    /// For the reader: the record at this index of the list has changed nothing.
     void Add(size_t index);
 
 private:

@@ -77,7 +77,7 @@ private:
     std::vector<double> mWeights;
 };
 
-/// Leaves of a surface's layers what fits a mesh as well, and the one element that is to be filled anew.
+/// Removes all elements of a surface's layers that don't fit a mesh, but for the one to be filled anew.
 void FitLayers(KNyxLayerContainer& geometry, const Element* kept)
 {
     for (int i = 0; KNyxLayer* layer = geometry.GetLayer(i); ++i) {

@@ -51,8 +51,8 @@ private:
     KArrayTemplate<KArrayTemplate<KElement>> mElements[2]; // by side
 };
 
-/// Says in a scene how the control points of one geometry, which is connected into it, come to be those of
-/// another one, which it is connected into.
+/// Tells how the control points of one geometry, which is connected into this object, make up those of
+/// another one, into which this object is connected.
 class NYXSDK_API KNyxGeometryWeightedMap : public KNyxObject
 {
     NYX_OBJECT_CLASS(KNyxGeometryWeightedMap, KNyxObject)

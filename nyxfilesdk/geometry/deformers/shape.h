@@ -17,7 +17,7 @@ public:
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
     /// Copies the layers and the control points.
     KNyxShape& operator=(const KNyxShape& other);
-    /// Those that hold the shape.
+    /// The geometries that hold the shape.
     const KArrayTemplate<KNyxGeometry*>& GetGeometries() const { return mGeometries; }
 
 protected:

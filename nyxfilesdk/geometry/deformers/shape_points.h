@@ -8,8 +8,8 @@
 namespace nyxsdk_cm_infra
 {
 
-/// Points that a shape lacks don't move. This adds them to one that has any, as they are in the geometry:
-/// before the points of both come into another order.
+/// A shape doesn't move points that it lacks. This adds them to a shape with any points, as they are in the
+/// geometry, before the points of both come into another order.
 inline void AddPointsThatStay(KNyxShape& shape, const KNyxGeometryBase& geometry)
 {
     const KLoadedContent content(shape), geometryContent(geometry);

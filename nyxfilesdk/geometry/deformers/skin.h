@@ -48,7 +48,7 @@ private:
     double mDeformAccuracy = 50.0;
 };
 
-/// Those of all its skins, each once.
+/// The clusters of all skins of the geometry, each once.
 NYXSDK_API std::vector<KNyxCluster*> GetClusters(const KNyxGeometry& geometry);
 
 } // namespace nyxsdk_cm_infra

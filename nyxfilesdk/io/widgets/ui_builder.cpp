@@ -10,9 +10,9 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-/// Calls the function with each widget, once for each way that leads to it, with its answer for the widget
-/// around that, and with whether the way has passed this widget already: in a file a widget may hold itself.
-/// What is below such a one, or one for which it answers null or false, is left out.
+/// Calls function(widget, its answer for the parent, whether the widget lies inside itself) for each widget,
+/// once below each of its parents. It goes no deeper where the answer is null or false, nor where a widget
+/// lies inside itself, as files may have it.
 template <class Answer, class Function>
 void ForEachPlace(const KNyxUIObject& definition, Answer top, Function function)
 {
@@ -55,8 +55,8 @@ bool RepeatsTooMuch(const KNyxUIObject& definition)
     return bytesLeft < 0;
 }
 
-/// Lists the properties that the ids of a definition can name. The first at a path stays: those of connected
-/// objects come before the children of what they are connected to.
+/// Lists the properties that the ids of a definition can name. Where several have one path, the first counts:
+/// those of connected objects come before the children of what they are connected to.
 class KPropertyMapper
 {
 public:
@@ -135,33 +135,10 @@ private:
 
 } // namespace
 
-KNyxUIInstance::~KNyxUIInstance()
-{
-    if (mBuilder)
-        std::erase(mBuilder->mInstances, this);
-}
-
-KNyxUINode* KNyxUIInstance::FindNode(const KString& name) const
-{
-    KNyxUINode* found = nullptr;
-    if (mRoot) {
-        ForEachUINode(*mRoot, [&](KNyxUINode& node) {
-            if (!found && node.GetName() == name && CanFind(node))
-                found = &node;
-        });
-    }
-    return found;
-}
-
-bool KNyxUIInstance::CanFind(const KNyxUINode& node) const
-{
-    return &node != mRoot && GetWidgetKind(node) != "StackPanel";
-}
-
 KNyxUIBuilder::~KNyxUIBuilder()
 {
     for (KNyxUIInstance* instance : mInstances)
-        instance->mBuilder = nullptr;
+        instance->mList = nullptr;
 }
 
 KNyxUIInstance* KNyxUIBuilder::Build(const KNyxUIObject& definition, const KNyxObject& object,
@@ -170,7 +147,7 @@ KNyxUIInstance* KNyxUIBuilder::Build(const KNyxUIObject& definition, const KNyxO
     if (std::ranges::count(mInstances, &root, &KNyxUIInstance::GetRootUINode) > 0)
         return nullptr;
     KNyxUIInstance* instance = KNyxUIInstance::Create(&root);
-    instance->mBuilder = this;
+    instance->mList = &mInstances;
     mInstances.push_back(instance);
 
     // A node may build a dialog of its own while it is built.

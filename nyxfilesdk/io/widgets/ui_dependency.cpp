@@ -1,6 +1,6 @@
 #include "nyxfilesdk/io/widgets/ui_dependency.h"
 
-#include "nyxfilesdk/io/widgets/ui_builder.h"
+#include "nyxfilesdk/io/widgets/ui_instance.h"
 #include "nyxfilesdk/io/widgets/widget_tools.h"
 
 namespace nyxsdk_cm_infra

@@ -80,8 +80,8 @@ private:
     friend class KNyxUINode;
 };
 
-/// Allows the node a state while the condition gives the sense. The node and all below it are called with one
-/// functor where nothing else is in the way, else with the other. Then the node applies its own dependencies.
+/// Allows the node a state while the condition's result equals the sense. Then the node and all below it are
+/// called with On, or with Off where anything forbids the state, and the node applies its own dependencies.
 template <KNyxUINode::EState state, class On, class Off>
 class KNyxViewDependency final : public KNyxDependency
 {

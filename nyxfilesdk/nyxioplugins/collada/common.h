@@ -9,7 +9,7 @@
 #include <span>
 #include <unordered_set>
 
-// What the COLLADA reader and writer both go by.
+// What the reader and the writer of COLLADA files share.
 
 namespace nyxsdk_cm_infra
 {
@@ -19,9 +19,9 @@ class KNyxSdkManager;
 
 /// The "authoring_tool" of the files that this library writes.
 inline constexpr const char* kColladaAuthoringTool = "NYX COLLADA exporter";
-/// Of the techniques that hold what the common profile has no place for.
+/// The profile of techniques that hold what the common profile has no place for.
 inline constexpr const char* kColladaOwnProfile = "ZARN";
-/// In that of an image: the way to the picture from the folder of the file.
+/// In such a technique of an image: the relative path of the picture, from the folder of the file.
 inline constexpr const char* kColladaRelativePath = "relative_path";
 /// The property of a texture for transparency whose alpha, and not its colours, cuts out the surface.
 inline constexpr const char* kColladaCutsByAlpha = "CutsByAlpha";
@@ -53,7 +53,7 @@ public:
         AddLine(Join(parts...));
         return Refuse(parts...);
     }
-    /// The same for what GetLastErrorString tells: the message does not repeat it.
+    /// The same without the message, for errors that GetLastErrorString tells.
     bool Refuse(const auto&... parts) const
     {
         Notify(Join("ERROR: ", parts...));
@@ -141,7 +141,7 @@ inline constexpr auto kColladaEffectParameters = [] {
 struct KColladaTransform
 {
     enum EKind { eTranslate, eRotate, eScale, eMatrix4x4, eLookAt };
-    /// What of a node it stands for, which its sid tells.
+    /// The part of a node's transform for which it stands, as its sid tells.
     enum ERole {
         eLocal, // translation, rotation or scaling
         eRotationOffset,
@@ -178,8 +178,8 @@ struct KColladaTransformSid
     int axis; // of a rotation, else -1
 };
 
-/// In the order of a chain that says what a node with the rotation order XYZ does. A node applies the inverse
-/// of its post-rotation: those three turn about the negative axes.
+/// In the order of a chain that does what a node with the rotation order XYZ does. A node applies the inverse
+/// of its post-rotation, so the three elements for it turn about the negative axes.
 inline constexpr auto kColladaTransformSids = [] {
     using enum KColladaTransform::EKind;
     using enum KColladaTransform::ERole;
@@ -208,7 +208,7 @@ inline constexpr auto kColladaTransformSids = [] {
 
 /// The local matrix that a chain gives its node.
 KNyxXMatrix KColladaMultiply(std::span<const KColladaTransform> chain);
-/// Whether no row differs by more than that part of its length. Translations count as at least 1 long.
+/// Whether no row differs by more than this fraction of its length. Translations count as at least 1 long.
 bool KColladaIsSameMatrix(const KNyxXMatrix& a, const KNyxXMatrix& b, double tolerance = 1e-5);
 
 // A text lists a matrix row by row with the translation in the last column: the transpose of the library's.

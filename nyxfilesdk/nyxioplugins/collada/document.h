@@ -10,8 +10,8 @@
 #include <unordered_map>
 #include <vector>
 
-// The tree of a COLLADA file and the values in its texts. Names compare exactly. An element may be null,
-// which is one without anything in it. Texts that are returned lie in the tree.
+// The tree of a COLLADA file and the values in its texts. Names compare exactly. Functions take null for an
+// element without content. The texts that they return lie in the tree.
 
 namespace nyxsdk_cm_infra
 {
@@ -120,7 +120,7 @@ public:
     /// Numbers and names count singly, however many make an item.
     int GetCount() const { return mCount * (mCountsSingly ? int(mGaps.size()) - 1 : 1); }
 
-    /// Writes that many numbers for each item; those that it lacks get the filler.
+    /// Writes perItem numbers for each item, and the filler for those that an item lacks.
     void Read(double* numbers, int perItem, double filler = 0) const;
     std::vector<double> Read(int perItem = 1) const;
     std::vector<std::string_view> ReadNames() const;
@@ -142,7 +142,7 @@ public:
     /// False for a file that is no XML, or that declares entities.
     bool Parse(const char* fileName);
     KColladaElement GetRoot() const { return mRoot.get(); }
-    /// Also warns of what may stand in many places and is read in none.
+    /// Also warns of elements that may stand in many places, and are never read.
     void MakeIndex(KColladaReport& report);
 
     /// The first element of that name and id.
@@ -152,8 +152,8 @@ public:
                                const char* name = "source") const;
     /// What the accessor of a source refers to; else the source's own array.
     KColladaElement FindArray(KColladaElement source, KColladaElement accessor, bool ofNames) const;
-    /// The values of an array from that word on, and how many the array has. Sources may share an array, and
-    /// each begin further on: none passes over all that is before it.
+    /// The values of an array from the word at the offset on, and the count of its words. Many sources may
+    /// share an array, so this doesn't read all words before the offset.
     KColladaValues FindWord(KColladaElement array, int64_t offset, int64_t& count) const;
 
 private:
@@ -169,7 +169,7 @@ private:
     struct KWordMarks
     {
         int64_t count = 0;
-        std::vector<KColladaValues> values; // at each so many words
+        std::vector<KColladaValues> values; // at regular distances
     };
     mutable std::unordered_map<KColladaElement, KWordMarks> mWordMarks; // of arrays that are shared
 };

@@ -101,7 +101,7 @@ void KColladaExport::ReadOptions()
         uint64_t(std::min(period(rate > 0 && period(rate) >= 1 ? rate : kUsualFrameRate), 0x1p63));
 }
 
-/// A new scene that has taken in the objects of others names none. Then it is the one that they showed.
+/// A new scene with the objects of other scenes names no take. Then it is the take that these objects showed.
 static KString ChooseTake(const KNyxScene& scene)
 {
     KString name = scene.GetCurrentTakeName();
@@ -188,7 +188,7 @@ bool KColladaExport::PlanAttribute(KNode& node)
     }
 }
 
-/// Those of the nodes are taken by now. All other ids are one of these with a hyphen and more behind it.
+/// The nodes have their ids by now. Any other id in the file begins with one of these, and a hyphen.
 void KColladaExport::GiveOutIds()
 {
     NameMaterials();

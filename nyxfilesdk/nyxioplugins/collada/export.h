@@ -32,7 +32,7 @@ class KColladaExport
 {
 public:
     KColladaExport(KNyxScene& scene, KTextWriter& file, KString& message);
-    /// Whether the file could take it all is for the caller to ask.
+    /// Doesn't check whether the file could take it all: the caller does.
     bool Run();
     const KString& GetFailure() const { return mFailure; }
 
@@ -84,13 +84,13 @@ private:
         size_t node;
     };
 
-    /// What a node instances. Nodes that share a mesh have one each.
+    /// What a node instances. Nodes that share a mesh have a KGeometry each.
     struct KGeometry
     {
         KNyxGeometry* source; // of the scene
         const KNyxMesh* mesh; // the same, or made from it
         std::vector<KMaterialUse> materials = {};
-        /// The place of each polygon's material, or -1. Empty when they are those of the node.
+        /// The place of each polygon's material in the list, or -1. Empty where the mesh itself tells it.
         std::vector<int> materialPlaces = {};
         std::vector<KJoint> joints = {};
         KString skinId = {};
@@ -238,7 +238,7 @@ private:
     /// When all is written.
     void WarnOfLosses();
     void WarnOfMembers();
-    /// Of the user's properties and, given a new object of the class, of those that differ from its own.
+    /// Warns of the user's properties and, given a new object of the class, of all that differ from that.
     void WarnOfProperties(const KNyxObject& object, const KNyxObject& named,
                           const KNyxObject* fresh = nullptr, std::span<const std::string_view> written = {});
     void WarnOfKeys(const KNyxTakeNodeContainer& object, const KNyxObject& named);

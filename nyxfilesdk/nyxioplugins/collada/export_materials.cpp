@@ -48,7 +48,7 @@ bool HasTexture(const KNyxSurfaceMaterial* material, const KNyxTexture* texture,
     return std::ranges::find(own, texture) != own.end();
 }
 
-/// Those that a layered texture gives to what lies in it.
+/// The blend modes that layered textures give to the textures in them.
 std::unordered_map<const KNyxTexture*, int> GetLayerBlendModes(const KNyxSurfaceMaterial& material,
                                                                int channel)
 {
@@ -161,7 +161,7 @@ private:
     bool mIsPlain = true;
 };
 
-/// The textures that the entries of an element stand for; null for one that is lost or not used.
+/// The textures for which the entries of an element stand; null for a texture that is lost or not used.
 std::vector<KNyxTexture*> ListTextures(const KNyxLayerElementTexture& element, const KNyxScene& scene)
 {
     if (element.UsesDirectArray()) {
@@ -236,7 +236,7 @@ void KColladaExport::PlanMaterials(KNode& node)
         geometry.materials.push_back(UseMaterial(material, {}, mesh));
 }
 
-/// Those that make a difference to polygons.
+/// Lists the textures in layers that make a difference to polygons.
 std::deque<KColladaExport::KLayerTextures> KColladaExport::ListLayerTextures(const KNode& node)
 {
     const KNyxMesh& mesh = *node.geometry->mesh;
@@ -335,8 +335,8 @@ std::map<std::vector<int>, int> KColladaExport::SortByLook(const KNyxMesh& mesh,
     return looks;
 }
 
-/// Has a material for each look, in the order of the node's materials. Those that are made for textures alone
-/// come first.
+/// Gives the geometry a material for each look, in the order of the node's materials. Materials that are made
+/// for textures alone come first.
 void KColladaExport::PlanLooks(KGeometry& geometry, const Materials& own,
                                const std::deque<KLayerTextures>& layers)
 {
@@ -384,7 +384,7 @@ void KColladaExport::PlanLooks(KGeometry& geometry, const Materials& own,
         place = place < 0 ? -1 : placesOfLooks[size_t(place)];
 }
 
-/// Without a material it is one that is made for the textures.
+/// Without a material of the scene, one is made for the textures.
 KColladaExport::KMaterialUse KColladaExport::UseMaterial(const KNyxSurfaceMaterial* material,
                                                          const std::vector<KPicture>& pictures,
                                                          const KNyxMesh& mesh)
@@ -515,8 +515,8 @@ void KColladaExport::ExportEffect(const KMaterial& material)
         return shading.TakesTextures(
             *std::ranges::find(kColladaEffectParameters, texture.channel, &Parameter::channel));
     };
-    // What a picture cuts out of a surface that it colours too is told by its alpha, not by its colours. Of
-    // other pictures the file that they came from knows it.
+    // A picture that also colours the surface cuts it out by its alpha, not by its colours. For other
+    // pictures a property tells what the file said from which they came.
     auto isCutByAlpha = [&] {
         std::set<KString> cuts, others;
         bool isKnown = false;

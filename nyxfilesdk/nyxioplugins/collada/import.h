@@ -17,13 +17,13 @@ namespace nyxsdk_cm_infra
 class KNyxCamera;
 class KNyxMesh;
 
-/// One read of a COLLADA file. Entries of libraries are read first, then nodes are built that instance them,
-/// and channels animate those. A step that returns false has reported why, and ends the read.
+/// One read of a COLLADA file. It reads the entries of libraries, then the nodes that instance them, then the
+/// channels that animate nodes. A step that returns false has reported why, and ends the read.
 class KColladaImport
 {
 public:
     KColladaImport(KNyxScene& scene, const char* fileName, KString& message);
-    /// Destroys what it has made and what has not joined the scene.
+    /// Destroys the objects that it has made and that have not joined the scene.
     ~KColladaImport();
 
     bool Read();
@@ -106,7 +106,7 @@ private:
         KController* morph = nullptr;
         KNyxNode* node = nullptr;
     };
-    /// The nodes of a visual scene, for one time that it is instanced.
+    /// The nodes of one instance of a visual scene.
     struct KTree
     {
         bool joinsScene;
@@ -114,10 +114,10 @@ private:
         std::vector<KNyxNode*> topNodes;
         std::vector<KInstance> instances;
         std::vector<KNyxPose*> poses;
-        // For joints, made when the first is looked for.
+        // For finding joints, filled when the first one is looked for.
         std::unordered_map<Text, std::vector<size_t>> nodesById, nodesBySid;
         std::unordered_map<Text, KNyxNode*> madeJoints;
-        Element skeletonsOf = nullptr; // the instance that these are of
+        Element skeletonsOf = nullptr; // the instance to which the skeletons belong
         std::vector<int> skeletons;
     };
 

@@ -411,7 +411,7 @@ bool KColladaImport::FollowsChain(KAnimatedNode& node)
 }
 
 /// Some programs keep a matrix from when an object got its parent, or a turn into other axes, and move the
-/// object behind it. A node has no place for both, so one above it takes what stands still before.
+/// object behind it. A node has no place for both, so another node above it takes the part that stands still.
 void KColladaImport::PlaceMovingNode(KAnimatedNode& animated)
 {
     if (animated.members.empty() || FollowsChain(animated))

@@ -48,7 +48,7 @@ bool TakeWeightsByName(Joints& joints, Joints& weights)
     return true;
 }
 
-/// Whether each normal of the one stands for the same place as that of the other.
+/// Whether the normals of both meshes stand for the same places.
 bool HasNormalsAlike(const KNyxMesh& a, const KNyxMesh& b)
 {
     const KNyxLayerElementNormal* first = a.GetLayer(0)->GetNormals();
@@ -332,7 +332,7 @@ const std::vector<int>& KColladaImport::FindSkeletons(const KInstance& instance,
     return tree.skeletons;
 }
 
-/// Makes one that is found nowhere. Null, with an error, when it is not clear which is meant.
+/// Makes a joint that is found nowhere. Null, with an error, when two joints may be meant.
 KNyxNode* KColladaImport::FindJoint(const KJoint& joint, const KInstance& instance, KTree& tree)
 {
     if (tree.nodesById.empty()) {

@@ -208,8 +208,8 @@ bool KColladaImport::ListInstances(Element element, KTree& tree)
     return true;
 }
 
-/// The writer gives what a node shows a child when it has a geometric transform, or a turn that nodes below
-/// it have not.
+/// Finds the child into which our writer puts what a node shows, where the node has a geometric transform, or
+/// a turn that is not for the nodes below it.
 KColladaImport::Element KColladaImport::FindCarrier(Element node)
 {
     const KString id = KString(KColladaGetAttribute(node, "id")) + "-Pivot";
@@ -255,7 +255,7 @@ bool KColladaImport::ImportNode(Element element, const KNode* parent, KTree& tre
             "visibility"));
         !visibility.AtEnd())
         made->Visibility.Set(visibility.NextNumber());
-    // A node holds one instance, and none whose turn would turn others too.
+    // A node holds its first instance, unless the turn of that would turn others too. The rest get nodes.
     const std::span instances = std::span(tree.instances).subspan(firstInstance);
     bool holdsInstance = false;
     for (KInstance& instance : instances) {

@@ -241,7 +241,7 @@ void KColladaPlacement::Turn(const KNyxVector4& turn)
     postRotation = postRotation.SquareLength() == 0 ? turn : GetExactR(matrix * MakeRotation(postRotation));
     isRotationActive = true;
 
-    // What applies before the post-rotation has to be told by the turned axes.
+    // What applies before the post-rotation has to be given along the turned axes.
     const KNyxVector4 oldScaling = scaling;
     for (int axis = 0; axis < 3; ++axis)
         scaling[KColladaGetTurnedAxis(turn, axis)] = oldScaling[axis];

@@ -29,17 +29,17 @@ int KColladaGetAxis(const KColladaTransform& rotation, double sign = 1);
 /// Whether translation, rotation and scaling alone can't give the matrix.
 bool KColladaHasShear(const KNyxXMatrix& matrix);
 
-/// What a node's local matrix does not tell of its place.
+/// What the place of a node depends on besides its local matrix.
 struct KColladaSurroundings
 {
     KNyxVector4 parentScaling{1, 1, 1}; // of all nodes above, along the axes of its parent
     KNyxVector4 turn{0, 0, 0};          // from KColladaGetTurn
     KNyxVector4 scaling{1, 1, 1};       // its own with that above
 
-    /// Below an uneven scaling a turned node that inherits this along its own axes, as "RrSs" says, has shear
-    /// in its matrix. This is the matrix without the scaling, which then has none.
+    /// Below an uneven scaling, a turned node that inherits this along its own axes ("RrSs") has shear in its
+    /// matrix. This returns the matrix without the inherited scaling, and so without the shear.
     KNyxXMatrix TakeOutScaling(const KNyxXMatrix& matrix) const;
-    /// Whether that makes a difference, and is possible.
+    /// Whether TakeOutScaling makes a difference, and is possible.
     bool HasUnevenScaling() const
     {
         const KNyxVector4& s = parentScaling;
@@ -51,8 +51,8 @@ struct KColladaSurroundings
 struct KColladaPlacement
 {
     KColladaPlacement() = default;
-    /// Takes each element for what its sid says: pivots are known by theirs. The matrix is that of the chain
-    /// when this has the usual order.
+    /// Takes each element for what its sid says, such as a pivot. GetMatrix is the matrix of the chain only
+    /// if this has the usual order.
     explicit KColladaPlacement(std::span<const KColladaTransform> chain);
     /// Without the shear.
     explicit KColladaPlacement(const KNyxXMatrix& matrix);
@@ -62,7 +62,7 @@ struct KColladaPlacement
     /// scaling keeps its signs, since nodes below rely on them.
     KColladaPlacement(const KNyxXMatrix& matrix, const KColladaSurroundings& node, KColladaReport& report);
 
-    /// Whether it was made from that matrix and has not all of it.
+    /// Whether it was made from this matrix, and lacks its shear.
     bool LosesShearOf(const KNyxXMatrix& matrix) const;
     /// Sets translation, rotation and scaling.
     void Decompose(const KNyxXMatrix& matrix);

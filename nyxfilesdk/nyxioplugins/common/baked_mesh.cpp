@@ -21,8 +21,8 @@
 #include <map>
 #include <optional>
 
-// A geometry as other formats want it: points and normals in their place, plain polygons, and for each the
-// look that it has, with the texture coordinates that this look needs.
+// A geometry for other formats: points and normals in their place, and plain polygons, each with its look and
+// with the texture coordinates that this look needs.
 
 namespace nyxsdk_cm_infra
 {
@@ -42,7 +42,7 @@ void Reserve(std::vector<T>& list, size_t count)
 
 // ---- Points and normals
 
-/// The way of points and normals from a geometry into a file.
+/// Turns the points and normals of a geometry into those of a file.
 class KPlacement
 {
 public:
@@ -103,7 +103,7 @@ public:
 
     bool HasAny() const { return mEntries || !mOfCorners.empty(); }
     bool IsByPoint() const { return mIsByPoint; }
-    /// Those of these polygons in the mesh; all where each point has one.
+    /// Bakes the normals of these polygons of the mesh, or all where each point has one.
     void Bake(int polygon, int end, std::vector<KNyxVector4>& normals) const
     {
         if (!HasAny() || !normals.empty())
@@ -162,12 +162,12 @@ private:
 
 // ---- Materials, textures and their coordinates
 
-/// Which of some materials or textures each polygon has.
+/// Tells which of the given materials or textures each polygon has.
 template <class T>
 class KChoice
 {
 public:
-    /// Without an element, and where one for all polygons names none, the last one holds.
+    /// Without an element, and where an element for all polygons names no object, the last object holds.
     KChoice(const KNyxMesh& mesh, const Element* element, std::vector<T*> objects)
         : mObjects(std::move(objects))
     {
@@ -178,7 +178,7 @@ public:
         if (element && element->GetMappingMode() != Element::eAllSame)
             return;
         const int entry = element ? mEntries->FindForPart(0) : -1;
-        // One that has left the node leaves an index behind all others.
+        // An object that has left the node leaves an index above all others.
         const bool hasLeft = entry < 0 && element && element->UsesIndexArray() &&
                              element->GetIndexArray().GetAt(0) >= int(mObjects.size());
         mIsNamedForAll = entry >= 0 || hasLeft;
@@ -186,7 +186,7 @@ public:
         mEntries.reset();
     }
 
-    /// The first one holds where none is named for all.
+    /// Lets all polygons have the first object instead of the last one, where no element names any.
     void PreferFirst()
     {
         if (!mObjects.empty() && !mIsNamedForAll && !mEntries)
@@ -213,7 +213,7 @@ std::vector<T*> ListValues(const KNyxLayerElementTemplate<T*>& element)
     return {values.begin(), values.end()};
 }
 
-/// Those that the element's entries stand for.
+/// The textures for which the element's entries stand.
 std::vector<KNyxTexture*> ListTextures(const KNyxLayerElementTexture* element, const KNyxNode& node)
 {
     if (!element)
@@ -233,14 +233,14 @@ public:
 
     KLooks(const KNyxMesh& mesh, const KNyxNode& node, KBakedMesh& baked);
     void PreferFirstMaterial() { mMaterials->PreferFirst(); }
-    /// The number of a polygon's look, which the baked mesh then has.
+    /// Adds the look of a polygon to the baked mesh, if it is new, and returns its number.
     int Add(int polygon, int firstVertex, KBakedMesh& baked)
     {
         return mAreByPolygon || mLastNumber < 0 ? Find(polygon, firstVertex, baked) : mLastNumber;
     }
     /// Null for none.
     const KUVSet* GetUVs(int look) const { return mUVsOfLooks[size_t(look)]; }
-    /// A mesh without polygons still shows what holds for all of them.
+    /// A mesh without polygons still has the look that would hold for all.
     void FinishEmptyMesh(KBakedMesh& baked);
 
 private:

@@ -12,8 +12,8 @@ namespace nyxsdk_cm_infra
 class KNyxGeometry;
 class KNyxNode;
 
-/// A node's mesh or surface as the formats want it that hold nothing but polygons: in its final place, and
-/// with each corner's values at hand. All indices lie in their lists, or are -1 where that is said.
+/// A node's mesh or surface for formats that hold nothing but polygons: in its place in the world, and with
+/// the values of each corner at hand. All indices are valid, or -1 where a comment says so.
 struct KBakedMesh
 {
     struct KCorner
@@ -21,7 +21,7 @@ struct KBakedMesh
         int point;
         int normal, uv; // or -1
     };
-    /// What polygons look like. Any of it may be null.
+    /// What polygons look like. Any pointer may be null.
     struct KLook
     {
         KNyxSurfaceMaterial* material = nullptr;
@@ -37,7 +37,7 @@ struct KBakedMesh
     /// A mesh with no more polygons comes in one piece.
     static constexpr size_t kPieceSize = 65536;
 
-    /// Puts the next polygons in place of those at hand. False behind the last one; then it begins again.
+    /// Replaces the polygons at hand by the next ones. False behind the last piece; then it begins again.
     bool NextPolygons();
     /// Fills in the normals of the polygons at hand.
     void BakeNormals();
@@ -56,10 +56,10 @@ struct KBakedMesh
     // The polygons at hand
     std::vector<KCorner> corners;
     std::vector<KPolygon> polygons;
-    std::vector<KNyxVector4> normals; // of length 1 or 0; those of the smoothing where a mesh has none
+    std::vector<KNyxVector4> normals; // of length 1 or 0; computed from the smoothing where a mesh has none
 
-    bool hasNormalsByPoint = false;    // all of them; else one for each corner in the mesh
-    bool hasTexturesByPolygon = false; // as they are mapped, even if all polygons have the same
+    bool hasNormalsByPoint = false;    // one for each point; else one for each corner in the mesh
+    bool hasTexturesByPolygon = false; // by their mapping, even if all polygons have the same
     KNyxLayerElement::EMappingMode uvMapping = KNyxLayerElement::eNoMapping; // of the first set in the list
 
     class KSource;
@@ -83,26 +83,26 @@ public:
         bool hasNormals = true;
     };
 
-    /// Polygons with more corners than the most are cut into triangles. The message gets a line for what is
-    /// left out.
+    /// Polygons with more than mostCorners corners are cut into triangles. The message tells what is left
+    /// out.
     KMeshBaker(EDeformation deformation, int mostCorners, KString& message)
         : mSettings{deformation, mostCorners}, mMessage(message)
     {}
 
-    /// Where no material is named, all polygons get the first one of the node, and not the last.
+    /// Polygons without a material get the first material of the node, and not the last.
     void PreferFirstMaterial() { mSettings.prefersFirstMaterial = true; }
-    /// For a format without a place for them.
+    /// For a format that holds no normals.
     void LeaveOutNormals() { mSettings.hasNormals = false; }
     /// The points pass through shapes, the geometry's pivot, the node's geometric transform, the skin and
     /// then the matrix. False when the node has nothing that gives polygons.
     bool Bake(KNyxNode& node, KNyxXMatrix matrix, KBakedMesh& baked);
-    /// Whether it is a mesh, or a surface that can be sampled.
+    /// Whether the geometry is a mesh, or a surface that can be sampled.
     static bool GivesPolygons(const KNyxGeometry& geometry);
     /// Whether the node has a mesh or surface with any material or diffuse texture.
     static bool HasLook(const KNyxNode& node);
 
 private:
-    /// Tells each kind once. Returns false.
+    /// Adds each kind to the message once. Returns false.
     bool LeaveOut(const char* kind);
 
     KSettings mSettings;

@@ -21,19 +21,19 @@ public:
           mUsesIndices(element.UsesIndexArray()), mIndices(element.GetIndexArray()),
           mEntryCount(unsigned(std::max(entryCount, 0)))
     {
-        // Where nobody has said what the element is mapped by, a single entry holds for all.
+        // In an element without a mapping mode, a single entry holds for all.
         if (mMapping == KNyxLayerElement::eNoMapping && mEntryCount == 1) {
             mMapping = KNyxLayerElement::eAllSame;
             mUsesIndices = false;
         }
     }
 
-    /// The polygon vertex counts over the whole mesh, which must have it. -1 when no entry holds there.
+    /// The polygon vertex counts over the whole mesh, and must exist. -1 when the corner has no entry.
     int Find(int polygon, int polygonVertex) const
     {
         return FindForPart(GetMappedPart(mMapping, polygon, polygonVertex, mPoints[polygonVertex]));
     }
-    /// For one of what the element is mapped by.
+    /// For a control point, polygon vertex or polygon, by the mapping mode of the element.
     int FindForPart(int part) const
     {
         const int entry = !mUsesIndices ? part : size_t(part) < mIndices.size() ? mIndices[size_t(part)] : -1;

@@ -5,8 +5,8 @@
 #include <span>
 #include <vector>
 
-// What shapes and a skin make of a mesh without animation, for formats that hold nothing but points. The
-// arrays have one entry for each control point.
+// Applies the shapes and the skin of a mesh, as they are without animation, for formats that hold nothing but
+// points. The arrays have one entry for each control point.
 
 namespace nyxsdk_cm_infra
 {
@@ -15,8 +15,8 @@ class KNyxMesh;
 
 /// Adds each shape at its default weight, which is a percentage.
 void ComputeShapeDeformation(const KNyxMesh& mesh, KNyxVector4* points);
-/// Turns the normals of the corners for a mesh that gets these points, as the polygons around them turn on
-/// the whole. What was smooth stays so, and so do hard edges.
+/// Turns the normals of the corners as the polygons around them turn when the mesh gets these points. Smooth
+/// places stay smooth, and hard edges hard.
 void TurnWithPolygons(const KNyxMesh& mesh, const KNyxVector4* points, std::span<KNyxVector4> normals);
 
 /// How the first skin of a mesh moves each control point. The mode of its first cluster holds for all.

@@ -12,7 +12,7 @@ class KNyxReader;
 class KNyxScene;
 class KNyxWriter;
 
-/// The document as a scene. Null, with the reader's error set, for none and for another kind.
+/// The document as a scene. Null, with the reader's error set, if it is null or no scene.
 KNyxScene* GetSceneToRead(KNyxReader& reader, KNyxDocument* document);
 /// The same for a writer, which must also have its file open.
 KNyxScene* GetSceneToWrite(KNyxWriter& writer, KNyxDocument* document);
@@ -28,7 +28,7 @@ struct KAtEnd
     Function function;
 };
 
-/// What a renaming strategy makes of a name. It remembers that this is taken.
+/// The name that a renaming strategy makes of the wanted one. The strategy remembers it as taken.
 template <class Strategy>
 KString GetRenamed(Strategy& strategy, const char* wanted)
 {

@@ -9,8 +9,8 @@
 namespace nyxsdk_cm_infra
 {
 
-/// An array that a mesh can take over. A large one grows without a copy and without touching its spare room,
-/// which so costs no memory. Throws std::bad_alloc.
+/// An array that a mesh can take over. A large array grows without a copy, and its spare room costs no memory
+/// as long as nobody touches it. Throws std::bad_alloc.
 template <class T>
 class KGrowingArray
 {
@@ -25,7 +25,7 @@ public:
             Grow();
         new (&mArray[mCount++]) T(value);
     }
-    /// Drops those from this count on.
+    /// Drops the elements from this count on.
     void Cut(int count) { mCount = std::min(mCount, count); }
     /// Leaves this one empty.
     KArrayTemplate<T> Take()

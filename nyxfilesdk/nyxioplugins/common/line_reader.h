@@ -28,7 +28,7 @@ private:
     static constexpr size_t kBlockSize = 256 << 10; // stays in the processor's cache
 
     void ReadBlock();
-    /// The place of the next such byte in the buffer; its end for none.
+    /// The position of the next such byte in the buffer; the buffer's end for none.
     size_t Find(char byte) const;
 
     platform::KDiskFile mFile;
@@ -38,7 +38,7 @@ private:
     bool mHasFailed = false;
     std::vector<char> mBuffer;
     size_t mBegin = 0, mEnd = 0; // of what is not given yet
-    // Each is only searched for again when it was passed: most files lack two of them.
+    // Where the next ones are. Each is searched for again only when it was passed: most files lack two.
     size_t mLineFeed = 0, mReturn = 0, mZero = 0;
 };
 

@@ -7,8 +7,8 @@
 namespace nyxsdk_cm_infra
 {
 
-/// The value of a property of a material of any class. Without one of that name, one that differs in case
-/// alone serves.
+/// The value of a property of a material of any class. Without a property of that name, one whose name
+/// differs in case alone counts.
 template <class T>
 std::optional<T> FindValue(const KNyxSurfaceMaterial& material, const char* name)
 {
@@ -30,8 +30,8 @@ inline std::optional<KNyxSurfaceMaterial::KColorValue> FindColor(const KNyxSurfa
     return color;
 }
 
-/// The property that formats of one colour take: an unlit material has none for its diffuse colour, and shows
-/// the emissive one.
+/// The property for formats with one colour: the diffuse one or, for an unlit material, which has no diffuse
+/// colour, the emissive one.
 inline const char* GetMainChannel(const KNyxSurfaceMaterial& material)
 {
     using Material = KNyxSurfaceMaterial;
@@ -46,8 +46,8 @@ inline std::optional<KNyxSurfaceMaterial::KColorValue> FindMainColor(const KNyxS
                : FindColor(material, Material::sEmissive, Material::sEmissiveFactor);
 }
 
-/// For formats with one number in place of both: the mean of that colour, or the factor where it stands
-/// alone. Nothing where a picture takes the place of the colour.
+/// For formats with one number in place of a colour and its factor: the mean of that colour, or the factor of
+/// a material without the colour. None where a picture takes the place of the colour.
 inline std::optional<double> FindShare(const KNyxSurfaceMaterial& material, const char* name,
                                        const char* factorName)
 {

@@ -82,7 +82,7 @@ KString KNamedFiles::FindWhereItIsNow(const KString& folder, const KString& name
     const int foldersAbove = GetIsRelativePath(name) ? 0 : kMostFoldersAbove;
     for (int above = 0; above <= foldersAbove && !place.IsEmpty(); ++above) {
         for (const KString& end : ends | std::views::reverse) {
-            // A mere name may there be that of any other file.
+            // In a folder above, a mere file name may be that of any other file.
             const bool mayLieHere = above == 0 || end.View().find_first_of("/\\") != std::string_view::npos;
             if (const KString path = GetPathInFolder(place, end); mayLieHere && IsRegularFile(path))
                 return path;

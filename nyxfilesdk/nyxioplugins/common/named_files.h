@@ -12,8 +12,7 @@ class KNyxTexture;
 
 /// False also for folders, pipes and devices.
 bool IsRegularFile(const char* path);
-/// For writers: what a texture calls its picture, and the full path of that. Both are the same when there is
-/// none.
+/// For writers: what a texture calls its picture, and the full path of the file. The same without a file.
 struct KNamedPicture
 {
     KString name, path;
@@ -24,12 +23,12 @@ KNamedPicture FindPicture(const KNyxTexture& texture);
 class KNamedFiles
 {
 public:
-    /// The full path of a file, seen from the folder of the one that names it, or of another that differs in
-    /// the case of letters alone. Empty when there is none.
+    /// The full path of the file that a file in this folder calls by the name, or of one whose path differs
+    /// in the case of letters alone. Empty when there is none.
     KString FindAsNamed(const KString& folder, const KString& name);
-    /// The same. A file that is not where its name leads is the one that the longest end of the name leads
-    /// to, from that folder or, for a full name, from the nearest of up to four folders above. The name
-    /// itself when there is none.
+    /// The same, also for a file that was moved: "C:/old/maps/tree.png" finds "maps/tree.png", or else
+    /// "tree.png", in the folder. For a full path, "maps/tree.png" may also lie in one of four folders above.
+    /// The name itself when there is none.
     KString Find(const KString& folder, const KString& name);
     /// Whether Find has come back with the path of a file.
     static bool IsFound(const KString& path) { return !GetIsRelativePath(path) && IsRegularFile(path); }

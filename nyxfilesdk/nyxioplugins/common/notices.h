@@ -4,7 +4,7 @@
 
 #include <set>
 
-// What the writers of formats with few places put into their messages.
+// What writers tell of all that their formats can't hold, in the message of the export.
 
 namespace nyxsdk_cm_infra
 {
@@ -17,7 +17,7 @@ class KNyxSurfaceMaterial;
 class KNyxTakeNodeContainer;
 struct KBakedMesh;
 
-/// One line of a message: how many objects something holds for, and the first of them.
+/// One line of a message: for how many objects it holds, and the names of the first ones.
 class KNotice
 {
 public:
@@ -59,14 +59,13 @@ constexpr const char* kLostTexturesText = "Not written: textures that have no pl
 constexpr const char* kMissingPicturesText = "Not found: pictures";
 constexpr const char* kShownNodesText = "Shown in the file: nodes that are hidden";
 
-/// Adds the names of the takes in which the object has keys, or keys at different times. It may be null.
+/// Adds the names of the takes in which the object, which may be null, has keys, or keys at different times.
 enum EKeys { eAnyKeys, eMotion };
 void ListTakesWithKeys(const KNyxTakeNodeContainer* object, EKeys keys, std::set<KString>& names);
-/// Adds the textures of a material for which a format has no place. It has some for those of the main
-/// channel.
+/// Adds the textures of a material for which a format has no place. It has that many places, all of them for
+/// textures of the main channel.
 void NoteOtherTextures(const KNyxSurfaceMaterial& material, size_t placeCount, KNotice& notice);
-/// Adds the textures on the layers of a geometry that are in no look of what was baked of it, if anything
-/// was.
+/// Adds the textures in the layers of a geometry that no look of its baked mesh, which may be null, has.
 void NoteLayerTextures(const KNyxGeometry& geometry, const KBakedMesh* baked, KNotice& notice);
 /// A line for axes other than those of formats that have y up and are right-handed.
 KString DescribeLostAxes(const KNyxScene& scene);
@@ -80,7 +79,7 @@ KString DescribeLostLayers(KNyxScene& scene);
 KString DescribeShownNodes(KNyxNode& root);
 /// A line for the meshes and materials whose names lose letters: formats of text have those of ASCII alone.
 KString DescribeLostNames(KNyxScene& scene);
-/// A line for each kind of thing that no format of plain polygons has.
+/// A line for each kind of object that formats of plain polygons can't hold.
 KString DescribeLostNodes(KNyxScene& scene);
 
 } // namespace nyxsdk_cm_infra

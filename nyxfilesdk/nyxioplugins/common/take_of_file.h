@@ -13,8 +13,8 @@ namespace nyxsdk_cm_infra
 class KNyxScene;
 class KNyxTakeNodeContainer;
 
-/// For readers of formats without takes: as long as it lives, what gets keys moves in "Take 001". A scene to
-/// which the file is added shows what it did before in the end, unless the file moves.
+/// For readers of formats without takes: while it lives, new keys go into "Take 001". Afterwards a scene that
+/// had content before shows its former take, unless the file is animated.
 class KTakeOfFile
 {
 public:
@@ -23,10 +23,9 @@ public:
     KTakeOfFile& operator=(const KTakeOfFile&) = delete;
     ~KTakeOfFile();
 
-    /// Whether there were nodes before the file. The scene keeps all that it has beside them, too.
+    /// Whether the scene had nodes before the file was read. Then it also keeps all else that it had.
     bool HadContent() const { return mHadContent; }
-    /// Once all is read, with the time in which the file moves. The scene's own motion stays as long as it
-    /// is.
+    /// Once all is read, with the time span of the file's animation. A clip of the scene never gets shorter.
     void SetTimes(const std::optional<KTimeSpan>& motion, const KTimeSpan& ofStillScene);
 
 private:

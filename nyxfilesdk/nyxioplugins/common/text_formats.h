@@ -5,8 +5,7 @@
 
 #include <memory>
 
-// All around the content, for formats of plain lines that hold a scene. Their options stand in the IO
-// settings.
+// The frame of readers and writers of text formats. Their options stand in the IO settings.
 
 namespace nyxsdk_cm_infra
 {

@@ -45,7 +45,7 @@ KTextWriter& KTextWriter::operator<<(double number)
     *next = '-';
     next += std::signbit(number);
     next = PutDigits(next, unsigned(rounded / 1'000'000));
-    // The one in front keeps the zeros, and gives way to the point.
+    // The 1 in front keeps the zeros, and gives way to the point.
     mNext = PutDigits(next, unsigned(rounded % 1'000'000) + 1'000'000);
     *next = '.';
     return *this;

@@ -11,14 +11,14 @@
 namespace nyxsdk_cm_infra
 {
 
-/// A text file that takes the place of the old one when all of it is written. A write that fails is
-/// remembered, so only the end needs a check. Numbers are the same in every locale.
+/// A text file that takes the place of the old one when all of it is written. It remembers a failure, so that
+/// only the end needs a check. Numbers are the same in every locale.
 class KTextWriter
 {
 public:
     explicit KTextWriter(const char* name) : mFile(name) {}
 
-    /// The one being written, which lies where the finished one will.
+    /// The file that is being written, in the folder of the finished one.
     const char* GetName() const { return mFile.GetName(); }
     /// False when the file could not be made, and after a failure.
     bool IsGood() const { return *mFile.GetName(); }
@@ -26,7 +26,7 @@ public:
     bool Flush();
     /// The same, and waits until the disk holds it, if there is an old file.
     bool Sync() { return Flush() && mFile.Sync(); }
-    /// The same, and replaces the old file. Without this call, or when it fails, that stays as it was.
+    /// Flushes and replaces the old file, which stays as it was without this call, or when it fails.
     bool Finish() { return Flush() && mFile.Finish(); }
     const char* GetRefusal() const { return mFile.GetRefusal(); }
 
@@ -62,12 +62,12 @@ public:
 
 private:
     static constexpr size_t kSize = 256 << 10;
-    static constexpr size_t kRoom = 32; // behind that size, for one short number
+    static constexpr size_t kRoom = 32; // behind kSize, for one short number
     static constexpr int kEightDigits = 100'000'000;
 
     /// The digits of each number below 10,000, as values in four bytes. The first is the lowest.
     static const std::array<uint32_t, 10'000> kFourDigits;
-    /// Leaves out the zeros in front, but fills eight bytes. Returns the end of the digits.
+    /// Leaves out leading zeros, but always writes eight bytes. Returns the end of the digits.
     static char* PutDigits(char* next, unsigned number)
     {
         static_assert(std::endian::native == std::endian::little);

@@ -25,11 +25,11 @@ KString GetImportOptionPath(const char* name);
 KString GetCurrentTake(const KNyxStreamOptionsNyxReader& options);
 
 /// Finds out what a file holds without reading it: its takes go into the options; counts, the current take
-/// and whether it has a password go into the settings. The summary of the file tells all this. Without one
-/// the answer is false, unless the main section, or the one that is open, may be parsed instead.
+/// and whether it has a password go into the settings. All this stands in the summary of the file. Where that
+/// is missing, the open section or else the main one is parsed, if mayParse allows it. False without either.
 bool FillReadOptions(KRecordReader& in, KNyxStreamOptionsNyxReader& options, bool mayParse);
-/// Gives the summary of a file without an open section the scene information and the takes of the options, as
-/// far as it has takes. A file without a summary gets one. False when the file takes no new one.
+/// Puts the scene information of the options into the summary of the file, which has no open section, and
+/// lets their takes replace as many takes there. A file without a summary gets one. False when it takes none.
 bool ReplaceSummary(KRecordReader& in, const KNyxStreamOptionsNyxReader& options);
 
 } // namespace nyxsdk_cm_infra

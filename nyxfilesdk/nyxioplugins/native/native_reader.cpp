@@ -42,15 +42,14 @@ private:
     KError& mError;
 };
 
-/// Whether a text that a program wrote, which says when that was, has no connections. It may be whole
-/// without.
+/// Whether a text with a creation time, as programs write it, has no connections. It may still be complete.
 bool LacksConnections(KNyx& file, ELayout layout)
 {
     return layout & kSince6 && !file.IsBinary() && file.FieldGetInstanceCount("CreationTime") > 0 &&
            file.FieldGetInstanceCount("Connections") == 0;
 }
 
-/// Nodes would have no places without them. A text that has not even objects ends too early.
+/// Nodes have no places without connections. A text that has not even objects ends too early.
 bool NeedsConnections(KNyx& file)
 {
     bool isNeeded = true;
@@ -64,8 +63,8 @@ bool NeedsConnections(KNyx& file)
     return isNeeded;
 }
 
-/// A text has no length and no footer. But what a program wrote ends with a whole record and has as many
-/// braces that end a block as such that begin one, and behind its objects come their connections.
+/// A text has no length and no footer. But what a program wrote ends with a whole record, closes all its
+/// blocks, and has the connections of its objects behind them.
 bool LacksPart(KNyx& file, ELayout layout)
 {
     const KNyxFieldList::EEnding ending = KNyxImpl::Of(file).mMainList->GetEnding();

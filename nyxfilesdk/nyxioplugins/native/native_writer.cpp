@@ -31,7 +31,7 @@ int GetFileVersion(ELayout layout) { return layout == eVersion7 ? 7000 : layout 
 
 bool CanHoldMedia(const KRecordWriter& out) { return out.Is(eVersion7) || out.GetFile().IsBinary(); }
 
-/// In documents that are no scenes, or lie in the written one. Files know textures of layers by their nodes.
+/// PreprocessScene does this for the written scene. Files know textures of layers by their nodes.
 void ConnectTexturesOfOthers(KNyxDocument& outermost, const KNyxScene* written)
 {
     for (const KNyxDocument* document : ListDocuments(outermost)) {

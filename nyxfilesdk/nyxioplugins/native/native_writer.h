@@ -45,8 +45,8 @@ protected:
     virtual void WriteHeader(KRecordWriter& out);
     /// The sections, and then EndWithSummary. After an error the field file writes nothing more.
     virtual void WriteContent(KRecordWriter& out, KPreparedDocument& prepared) = 0;
-    /// Once the document has all that goes into the file: media that the old file alone holds are unpacked
-    /// or, where that fails, the new file takes an error and does not replace it.
+    /// Once the document has all that goes into the file: unpacks the media that only the old file holds.
+    /// Where that fails, the new file gets an error and does not replace the old one.
     void KeepMedia(KRecordWriter& out);
     /// Closes the main section and adds the summary of a scene. Does nothing to a field file of the caller.
     void EndWithSummary(KRecordWriter& out);

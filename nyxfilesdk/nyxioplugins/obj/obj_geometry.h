@@ -2,7 +2,7 @@
 
 #include "nyxfilesdk/nyxioplugins/obj/obj_content.h"
 
-// From what an OBJ file holds to the geometries of nodes.
+// Turns the content of an OBJ file into geometries of nodes.
 
 namespace nyxsdk_cm_infra
 {

@@ -117,14 +117,14 @@ struct KPlace
 };
 KPlace PlaceBelow(const KExport& state, const KPlace& parent, KNyxNode& node);
 
-/// The scene's current take or, where the object lacks that, the one that stands in for it.
+/// The scene's current take or, where the object lacks that, the take that it shows instead.
 const KNyxTakeNode* FindShownTake(const KNyxTakeNodeContainer& object);
 
 /// Whether the local transform is ever more than a translation.
 bool IsTurnedOrScaled(const KExport& state, KNyxNode& node);
 /// At frame 0.
 KNyxXMatrix GetLocalMatrix(const KExport& state, KNyxNode& node);
-/// Without animation, the one at rest.
+/// Without animation, the matrix at rest.
 enum EAim { eAsTurned, eAtTarget };
 KNyxXMatrix GetGlobalMatrix(const KExport& state, KNyxNode& node, KTime time = 0, EAim aim = eAsTurned);
 

@@ -9,8 +9,7 @@
 namespace nyxsdk_cm_infra
 {
 
-/// The objects of class T that are connected into this one, for whoever changes connections while he walks
-/// them.
+/// The objects of class T that are connected into this one, as a list that lasts while connections change.
 template <class T>
 std::vector<T*> GetConnected(const KNyxObject& object)
 {
@@ -20,9 +19,9 @@ std::vector<T*> GetConnected(const KNyxObject& object)
     return sources;
 }
 
-/// Lets the objects of class T that are connected into this one begin with those given, each once. The others
-/// follow in their order. Only new ones come into its document: the others stay connected, and nobody hears
-/// of their new places. Returns whether anything had to change.
+/// Puts the given objects before all others of class T that are connected into this one, and connects those
+/// that are not connected yet. Only these come into its document, and nobody hears of the new places of the
+/// others. Returns whether anything had to change.
 template <class T, class Objects>
 bool ConnectFirst(KNyxObject& object, const Objects& first)
 {
@@ -66,8 +65,8 @@ void ForEachSourceObject(const KNyxObject& object, Function function, bool onlyI
     }
 }
 
-/// Whether the two are one, or the lower one is connected into the upper one, directly or over other objects.
-/// All of them are of the class.
+/// Whether the two are the same object, or the lower one is connected into the upper one, directly or through
+/// other objects of the class.
 bool IsSameOrAbove(const KNyxObject& upper, const KNyxObject& lower, const kNyxClassId& classId);
 
 } // namespace nyxsdk_cm_infra

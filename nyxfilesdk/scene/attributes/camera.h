@@ -158,7 +158,7 @@ public:
     void SetSqueezeRatio(double ratio) { SetFilmValue(FilmSqueezeRatio, ratio); }
     double GetSqueezeRatio() const { return FilmSqueezeRatio.Get(); }
 
-    // What goes with the other over the camera's film. Both change nothing, and 0 gives 0.
+    // One from the other, by the camera's film. Both change nothing, and 0 gives 0.
     double ComputeFieldOfView(double focalLength) const;
     double ComputeFocalLength(double fieldOfView) const;
 
@@ -169,10 +169,10 @@ public:
     void SetFarPlane(double distance);
     double GetFarPlane() const { return FarPlane.Get(); }
 
-    // ---- What is seen. The focal length tells how much: who sets an angle of view, or reads a VTS file,
-    // sets it to ComputeFocalLength of that first. Where the angle is vertical, also out of a COLLADA file,
-    // the film gets the ratio of the picture before that, by SetApertureHeight. Both matrices are the
-    // identity when the camera's or the picture's values give none.
+    // ---- What is seen. The focal length decides how much: for an angle of view that a program has set, or a
+    // VTS file, set it to ComputeFocalLength of the angle first. For a vertical angle, also from a COLLADA
+    // file, first give the film the ratio of the picture by SetApertureHeight. Both matrices are the identity
+    // when the camera's or the picture's values give none.
 
     KNyxMatrix ComputePerspective(int pixelWidth, int pixelHeight, bool includePostPerspective) const;
     /// The screen reaches from -1 to 1.
@@ -191,7 +191,7 @@ public:
         mBackgroundFileName = name;
         mHasOwnBackground = true;
     }
-    /// For readers: the background texture goes on to decide.
+    /// For readers: the name still follows the background texture.
     void FollowBackgroundTexture(const char* fileName)
     {
         mBackgroundFileName = fileName;

@@ -18,7 +18,7 @@ public:
     int GetDefaultCameraIndex() const { return CameraIndex.Get(); }
     void SetDefaultCameraIndex(int index) { CameraIndex.Set(index); }
 
-    // What each index stands for in older files.
+    // The camera for which each index stands in older files.
     void AddCameraName(const char* name)
     {
         mCameraNames.emplace_back(name);
@@ -32,12 +32,12 @@ public:
         mCameraNames.clear();
         mCountsSceneCameras = false;
     }
-    /// Readers say so once the names are those of all the scene's cameras. Files then get the names that
-    /// these have by the time of the write.
+    /// For readers, once the list names all cameras of the scene. Files then get the names that the cameras
+    /// have when they are written.
     void SetCountsSceneCameras() { mCountsSceneCameras = true; }
     bool CountsSceneCameras() const { return mCountsSceneCameras; }
 
-    /// Adds the other one's camera names and copies nothing else.
+    /// Adds the camera names of the other switcher and copies nothing else.
     KNyxCameraSwitcher& operator=(const KNyxCameraSwitcher& other);
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
     EAttributeType GetAttributeType() const override { return eCameraSwitcher; }

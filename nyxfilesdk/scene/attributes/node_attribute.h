@@ -8,7 +8,7 @@ namespace nyxsdk_cm_infra
 
 class KNyxNode;
 
-/// Base of what says what a node is: a camera, a light, a skeleton joint, a mesh and so on. An attribute
+/// Base of the objects that make a node a camera, a light, a skeleton joint, a mesh and so on. An attribute
 /// belongs to the nodes that it is connected into; several may share it.
 class NYXSDK_API KNyxNodeAttribute : public KNyxTakeNodeContainer
 {
@@ -46,7 +46,7 @@ public:
     void SetColor(const KNyxColor& color);
     KNyxColor GetColor() const;
 
-    /// Of several nodes the one connected last; null for none.
+    /// The node that has the attribute; of several, the node that was connected last. Null for none.
     KNyxNode* GetNode() const { return mNode; }
 
     virtual EAttributeType GetAttributeType() const { return eUnidentified; }

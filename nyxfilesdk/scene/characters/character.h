@@ -8,7 +8,7 @@
 namespace nyxsdk_cm_infra
 {
 
-/// The node that plays a part of a character, or the name of one in a template, and how the two differ.
+/// The node that plays a part of a character, or its name in a template, and how node and part differ.
 class NYXSDK_API KNyxCharacterLink
 {
 public:
@@ -37,7 +37,7 @@ public:
     {
         KNyxProperty mLink; // the node is its source
 
-        // A host may have made some of these. Who reads or writes files keeps them equal to the fields above.
+        // A host may have made some of these. Readers and writers keep them equal to the fields above.
         KNyxProperty mTranslationOffset, mRotationOffset, mScalingOffset, mParentRotationOffset;
         KNyxProperty mTemplateName;
     };
@@ -103,8 +103,8 @@ public:
     static bool GetCharacterNodeNameFromNodeId(ECharacterNodeId id, const char*& name);
     static bool GetCharacterNodeIdFromNodeName(const char* name, ECharacterNodeId& id);
 
-    // ---- What the solver calls its settings. Each has a property for its value, one that switches it, or
-    // both; the other one is null. A setting may be one component of a vector. Where there is nothing to
+    // ---- What the solver calls its settings. Each has a property for its value, or one that switches it, or
+    // both. A missing property is null. A setting may be one component of a vector. Where there is nothing to
     // find, nothing is changed.
 
     static int GetPropertyInfoCount();

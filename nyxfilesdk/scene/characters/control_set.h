@@ -13,7 +13,7 @@ class KNyxCharacter;
 class KNyxControlSetPlug;
 class KNyxNode;
 
-/// What drives a part of a character: a node, or the name of one in a template.
+/// The node that drives a part of a character, or its name in a template.
 class KNyxControlSetLink
 {
 public:
@@ -38,7 +38,7 @@ public:
     bool mCandidateRActive = false;
 };
 
-/// Gives the node that takes a node's place in a copy; null for none.
+/// Gives the node that stands for the given one in a copy; null for none.
 using KGetNode = std::function<KNyxNode*(KNyxNode*)>;
 
 /// The nodes by which an animator drives a character. Each character owns one. Nodes leave it when they are
@@ -82,8 +82,8 @@ public:
     /// Empties all slots and switches the locks off.
     void Reset();
 
-    // A plug has no place for template names, locks and the flags of effectors. There the nodes of an
-    // effector stand one after the other, so that they close up when some of them are missing.
+    // A plug has no place for template names, locks and the flags of effectors. It lists the nodes of an
+    // effector without gaps, so that they close up when some of them are missing.
 
     /// Also for readers, when they have connected a character's plug before the plug's own nodes.
     void FromPlug(KNyxControlSetPlug* plug);

@@ -16,8 +16,8 @@ NYX_REGISTER_CLASS(KNyxConstraintCustom)
 
 static constexpr const char* kErrors[] = {"Error"};
 
-/// The objects that take part, each once, with what their values are called in files: after the object. Of
-/// those with one name, the second one has "Hand#2", and so on.
+/// The objects that take part, each once, with the names of their values in files. These are the names of the
+/// objects; the second object called "Hand" has "Hand#2", and so on.
 static std::vector<std::pair<const KNyxObject*, KString>> NameSources(const KNyxConstraint& constraint)
 {
     std::vector<std::pair<const KNyxObject*, KString>> result;

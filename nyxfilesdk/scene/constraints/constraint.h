@@ -87,12 +87,12 @@ public:
 
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;
 
-    /// For writers, when sources were renamed: the names that the properties of all would get now. One that
-    /// sources share may have several, and one that is in their way has an empty one.
+    /// For writers, when sources were renamed: the names that the properties of all sources would get now. A
+    /// property that sources share may get several, and a property that is in their way an empty name.
     std::vector<std::pair<KNyxProperty, KString>> FindOutdatedNames() const;
-    /// For readers, once all sources are connected: those of one name have values of their own.
+    /// For readers, once all sources are connected: gives sources that share a name values of their own.
     void KeepNamesOfFile();
-    /// For a clone, once it is linked: clones of the original's sources have the values of these.
+    /// For a clone, once it is linked: clones of the original's sources get the values of their originals.
     void KeepNamesOf(const KNyxWeightedConstraint& original,
                      const std::function<KNyxObject*(KNyxObject*)>& findClone);
 
@@ -118,13 +118,13 @@ protected:
 private:
     static void ClassId(); // hidden: no object can tell that it is one, so casts and searches don't compile
 
-    /// "Arm" for "Arm.Weight". That of an object which did not join through AddWeighted is its current name.
+    /// "Arm" for "Arm.Weight". For an object that did not join through AddWeighted, its current name.
     KString GetNameOfValues(const KNyxObject& object) const;
 
     std::map<uint64_t, KString> mNamesOfValues; // by the unique ids of the sources
 };
 
-/// What the constraints share in which weighted sources drive one object.
+/// Base of the constraints in which weighted sources drive one object.
 class NYXSDK_API KNyxSourceConstraint : public KNyxWeightedConstraint
 {
 public:

@@ -5,7 +5,7 @@
 namespace nyxsdk_cm_infra
 {
 
-/// What the constraints share that drive one part of an object's transform. The manager knows no such class.
+/// Base of the constraints that drive one part of an object's transform. The manager knows no such class.
 class NYXSDK_API KNyxChannelConstraint : public KNyxSourceConstraint
 {
 public:

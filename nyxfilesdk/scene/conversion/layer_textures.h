@@ -8,8 +8,7 @@
 #include <algorithm>
 #include <vector>
 
-// How materials and textures lie in the layers of a geometry: what both directions of KNyxMaterialConverter
-// need to know.
+// How materials and textures lie in layers: what both directions of KNyxMaterialConverter need to know.
 
 namespace nyxsdk_cm_infra::texturing
 {
@@ -80,8 +79,8 @@ struct KPolygonIndices
     bool isByPolygon = false;
 };
 
-/// The element that says which of their node's materials the polygons have. Null unless it is the only one,
-/// in the first layer, and complete.
+/// The element that tells which material of the node each polygon has. Null unless it is complete, in the
+/// first layer, and the only such element.
 KNyxLayerElementMaterial* ReadMaterials(KNyxGeometry& geometry, int materialCount, KPolygonIndices& indices);
 
 } // namespace nyxsdk_cm_infra::texturing

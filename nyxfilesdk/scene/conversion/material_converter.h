@@ -42,7 +42,7 @@ NYXSDK_API void ConnectMaterials(KNyxGeometry& geometry);
 NYXSDK_API void ConnectTextures(KNyxGeometry& geometry);
 NYXSDK_API void BuildTextureLayersDirectArray(KNyxGeometry& geometry);
 
-/// For writers: they leave geometries without a node as they are, which the host may put back.
+/// For writers. Geometries without a node stay as they are, since the host may put them back.
 NYXSDK_API void ConnectMaterialsOfNodes(const KNyxDocument& document);
 NYXSDK_API void ConnectTexturesOfNodes(const KNyxDocument& document);
 
@@ -50,8 +50,7 @@ NYXSDK_API void ConnectTexturesOfNodes(const KNyxDocument& document);
 /// on.
 NYXSDK_API bool ConnectNewTexturesToMaterials(KNyxScene& scene, uint64_t firstId);
 
-/// Textures refer to texture coordinates by name: this calls those without one of their own "UVSet0" and so
-/// on.
+/// Textures refer to texture coordinates by name: gives those without a name "UVSet0" and so on.
 NYXSDK_API void NameUVSets(KNyxGeometry& geometry);
 
 /// The textures that feed a property of a material, from the bottom up, with layered ones taken apart.

@@ -37,7 +37,7 @@ namespace
 
 constexpr KNyxNode::EPivotSet kSet = KNyxNode::eSourceSet;
 
-/// Those behind the first five are what programs with photometric lights add to them.
+/// The properties behind the first five come from programs with photometric lights.
 constexpr const char* kLightLengths[] = {"DecayStart",          "NearAttenuationStart", "NearAttenuationEnd",
                                          "FarAttenuationStart", "FarAttenuationEnd",    "illuminanceAt",
                                          "disc_radius",         "cylinder_radius",      "sphere_radius",
@@ -79,8 +79,8 @@ bool HasKeys(const KNyxNode& node, const KNyxProperty& property)
     return false;
 }
 
-/// Before a node gives up a rotation space that served its limits alone. They would hold for other angles
-/// then, and are switched off; the node stays as they have turned it.
+/// Before a node gives up a rotation space that served its limits alone. The limits would hold for other
+/// angles then, so they are switched off. The node keeps the rotation that they gave it.
 void DropRotationLimits(KNyxNode& node)
 {
     const auto isZero = [](const KNyxVector4& v) { return v[0] == 0 && v[1] == 0 && v[2] == 0; };
@@ -102,7 +102,7 @@ void DropRotationLimits(KNyxNode& node)
             "\" may move differently with its new axes: its rotation limits are not converted"));
 }
 
-/// The properties get the converted pivots and limits. Instances keep those that they have.
+/// Puts the converted pivots and limits into the properties. Instances keep the values that they have.
 void UpdateProperties(KNyxNode& node)
 {
     node.UpdatePropertiesFromPivotsAndLimits();

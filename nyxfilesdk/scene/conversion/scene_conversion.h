@@ -13,8 +13,8 @@ class KNyxLight;
 class KNyxNodeAttribute;
 class KNyxProperty;
 
-/// Carries what stands in a scene over into other coordinates: those of another axis system, whose axes are
-/// exchanged and mirrored, or those of another unit, which are scaled.
+/// Converts the content of a scene into the coordinates of another axis system, where axes are exchanged and
+/// mirrored, or of another unit, where they are scaled.
 class KNyxSceneConversion
 {
 public:
@@ -32,15 +32,15 @@ public:
 
     /// Everything but the settings. With a Nyx root, that node alone takes the nodes to their new places.
     void ConvertScene(KNyxScene& scene, KNyxNode* nyxRoot) const;
-    /// What places the children of a node. It takes along all that is below them.
+    /// Converts the places of a node's children, which take all below them along.
     void ConvertPlaces(KNyxNode& parent) const;
     /// For the nodes below a Nyx root that don't take over its scaling, when it gets or loses one.
     void ScaleRrsNodes(KNyxNode& nyxRoot, double factor) const;
-    /// What the nodes below keep in the coordinates of the scene.
+    /// Converts what the nodes below keep in the coordinates of the scene.
     void ConvertContents(KNyxNode& top) const;
 
 private:
-    // What mirrors is a turn and then a scaling by -1, which changes nothing below the nodes that get it.
+    // A mirroring is a turn and then a scaling by -1, which changes nothing below the nodes that get it.
     KNyxSceneConversion GetTurn() const;
     KNyxSceneConversion GetInversion() const;
 

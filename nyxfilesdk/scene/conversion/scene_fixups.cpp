@@ -87,7 +87,7 @@ T* GetAt(const KObjects<T>& objects, int index)
     return index >= 0 && size_t(index) < objects.size() ? objects[size_t(index)] : nullptr;
 }
 
-/// Objects with their places in a list. Null is at -1.
+/// The places of objects in a list; -1 for null.
 template <class T>
 struct KPlaces : std::unordered_map<const T*, int>
 {
@@ -124,8 +124,8 @@ void ConnectMissing(KNyxNode& node, const KObjects<T>& objects)
     }
 }
 
-/// The element shows the materials of the nodes. Indices that lead to none are -1. Only an element with one
-/// for all polygons names the next one that comes: -1 means any there.
+/// For an element that shows the materials of the nodes: indices without a material become -1. An element
+/// with one index for all polygons names the next material to come instead: there -1 means any.
 void DropLostIndices(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
 {
     int count = 0;
@@ -135,7 +135,7 @@ void DropLostIndices(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>
     ChangeIndices(element, [=](int index) { return index < 0 ? -1 : index < count ? index : none; });
 }
 
-/// Only nodes without any material get those of the first one.
+/// Nodes without any material get those of the element, which are the first node's.
 void KeepNodeMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNode>& nodes)
 {
     const KObjects<KNyxSurfaceMaterial> materials = GetValues(element);
@@ -186,7 +186,7 @@ void TakeOverMaterials(KNyxLayerElementMaterial& element, const KObjects<KNyxNod
     DropLostIndices(element, nodes);
 }
 
-/// The same for textures, of which an element only has those that it uses.
+/// The same for textures. An element gets only the textures that it uses.
 void TakeOverTextures(KNyxLayerElementTexture& element, const KNyxNode& node)
 {
     const KObjects<KNyxTexture> connected = GetConnected<KNyxTexture>(node);
@@ -203,7 +203,7 @@ void TakeOverTextures(KNyxLayerElementTexture& element, const KNyxNode& node)
     SetValues(element, textures);
 }
 
-/// Adds what the node has more of.
+/// Adds the objects by which the node has more than the element.
 template <class T>
 void FillUp(KNyxLayerElementTemplate<T*>& element, const KNyxNode& node)
 {

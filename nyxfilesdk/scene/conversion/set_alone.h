@@ -28,25 +28,25 @@ void SetBesideCurves(KNyxProperty property, const T& value)
     ChangeBesideCurves(property.GetNyxObject(), [&] { property.Set(value); });
 }
 
-/// Instances of the property's object keep the value that they had from it: they are converted by themselves,
-/// or not at all. With curves, those of the current take that have no keys get the value, too.
+/// Instances of the object keep the old value, which they inherited: they are converted by themselves, or not
+/// at all. With curves, those of the current take that have no keys get the new value, too.
 template <class T>
 void SetAlone(KNyxProperty property, const T& value, bool withCurves = false)
 {
     const T old = property.Get<T>();
     const KNyxObject& object = *property.GetNyxObject();
-    std::vector<KNyxProperty> followers;
+    std::vector<KNyxProperty> inheriting;
     for (int i = 0; i < object.GetReferencedByCount(); ++i) {
-        const KNyxProperty follower = object.GetReferencedBy(i)->FindProperty(property.GetName());
-        if (follower.IsValid() && follower.Get<T>() == old)
-            followers.push_back(follower);
+        const KNyxProperty instance = object.GetReferencedBy(i)->FindProperty(property.GetName());
+        if (instance.IsValid() && instance.Get<T>() == old)
+            inheriting.push_back(instance);
     }
     if (withCurves)
         property.Set(value);
     else
         SetBesideCurves(property, value);
-    for (const KNyxProperty& follower : followers)
-        SetBesideCurves(follower, old);
+    for (const KNyxProperty& instance : inheriting)
+        SetBesideCurves(instance, old);
 }
 
 } // namespace nyxsdk_cm_infra

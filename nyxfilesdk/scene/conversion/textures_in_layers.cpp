@@ -131,7 +131,7 @@ void KTextureLayers::Add(const KInputs& inputs, ELayerElementType type, size_t m
     }
 }
 
-/// A name that no set has stands for the first one.
+/// A name that no set has stands for the first set.
 KTextureLayers::KUVSet* KTextureLayers::FindUVSet(const KNyxTexture& texture)
 {
     const KString name = texture.UVSet.Get();

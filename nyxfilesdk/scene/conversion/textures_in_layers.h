@@ -17,8 +17,8 @@ class KTexturesInLayers
 public:
     /// A geometry whose nodes differ in their materials gets none: readers would give them to all nodes.
     explicit KTexturesInLayers(KNyxScene& scene);
-    /// For files that tell a geometry anew for each node: it has the textures of this one's materials, and
-    /// where no element names a material, those of the last. The node stays as it is.
+    /// For files that hold a geometry anew for each node: it gets the textures of this node's materials and,
+    /// where no element names a material, of the last material. The node stays as it is.
     explicit KTexturesInLayers(const KNyxNode& node);
     ~KTexturesInLayers();
 

@@ -78,7 +78,7 @@ struct KNyxLinkToCharacter
 
 struct KNyxNodeData
 {
-    /// That of a new node, where the node has none of its own.
+    /// The data of a new node, where the node has none of its own.
     static const KNyxNodeData& Of(const KNyxNode& node) { return node.mData ? *node.mData : kNone; }
     static KNyxNodeData& Edit(const KNyxNode& node);
     /// Gives the node the source's pivots, limits and target settings.

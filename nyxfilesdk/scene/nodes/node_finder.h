@@ -20,7 +20,7 @@ public:
 
 protected:
     virtual void ApplyRecursive(KNyxNode& node);
-    /// Whether the node is one of those looked for.
+    /// Whether the finder looks for this node.
     virtual bool CheckNode(KNyxNode& node) = 0;
 
     KNyxNode* mApplyNode = nullptr;

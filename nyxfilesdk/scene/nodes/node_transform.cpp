@@ -188,7 +188,7 @@ KNyxVector4 GetWorldAxis(const KNyxNode& node, KIntegerProperty KNyxGlobalSettin
     return way;
 }
 
-/// Turns the x axis to the node's target, and the y axis towards the other one or upwards. False when there
+/// Turns the x axis to the node's target, and the y axis towards its up target or upwards. False when there
 /// is no target or when it sits on the node. getX gives the targets' matrices.
 template <class GetX>
 bool Aim(KGlobalTransform& global, const KNyxNode& node, GetX getX)

@@ -16,7 +16,7 @@ class KNyxNode;
 ///     for (KNyxNodeWalk walk(root); KNyxNode* node = walk.Next();)
 ///         node->SetVisibility(true);
 ///
-/// Whoever is told of such a change may destroy any of them.
+/// Listeners that hear of such a change may destroy any of the nodes.
 class KNyxNodeWalk
 {
 public:
@@ -26,7 +26,7 @@ public:
     KNyxNode* Next();
     /// Leaves out what is below the node that Next returned.
     void SkipChildren() { mLast = nullptr; }
-    /// How far below the first node that one lies.
+    /// How far below the first node the last returned one lies.
     int GetDepth() const { return mDepth; }
 
 private:

@@ -10,8 +10,8 @@ class KNyxCamera;
 class KNyxCameraSwitcher;
 class KNyxScene;
 
-/// Through what a scene is looked at. Beside the cameras in the scene there are seven producer cameras: the
-/// views that programs open with. They belong to the settings and not to the scene.
+/// The cameras through which a scene is looked at. Beside those in the scene there are seven producer
+/// cameras: the views that programs open with. They belong to the settings and not to the scene.
 class NYXSDK_API KNyxGlobalCameraSettings
 {
 public:
@@ -49,7 +49,7 @@ public:
     EViewingMode GetDefaultViewingMode() const { return mDefaultViewingMode; }
 
     KNyxCameraSwitcher* GetCameraSwitcher() const;
-    /// Destroys the node of another one that was there before.
+    /// Destroys a former switcher with its node.
     void SetCameraSwitcher(KNyxCameraSwitcher* switcher);
 
     /// Copies the defaults, and each producer camera that both have.

@@ -59,13 +59,13 @@ public:
 
     /// An instance has its own picture from now on, unless the original answers with the very same name.
     bool SetFileName(const char* name);
-    /// The name comes from the texture's video, which so goes on to decide.
+    /// For the name of the texture's video, which the texture goes on to follow.
     void FollowVideo(const char* fileName);
-    /// Whether it was given another name since.
+    /// Whether the texture was given another name since.
     bool HasOwnFileName() const { return mHasOwnFileName; }
     /// False for an instance that was given no name, nor its video.
     bool HasOwnPicture() const;
-    /// Before this one ends: the instances that ask it get its names.
+    /// Before this texture ends: gives its names to the instances that take them from it.
     void LeavePictureToInstances() const;
     /// Relative names have "\" between their parts.
     KString GetFileName() const { return GetURI().ConvertToFileName(); }
@@ -144,8 +144,8 @@ public:
     /// Gives all that is neither a property nor a file name its default back and leaves nothing but a new
     /// default take.
     void Reset();
-    /// Whether both show the same in the same way. Digits and blanks at the end of the names don't count, nor
-    /// do wrapping, blending, pivots and the relative file name.
+    /// Whether both show the same picture in the same way. Digits and blanks at the end of the names don't
+    /// count, nor do wrapping, blending, pivots and the relative file name.
     bool operator==(const KNyxTexture& other) const;
     KNyxTexture& operator=(const KNyxTexture& other);
     KNyxObject* Clone(KNyxObject* container, ECloneType type) const override;

@@ -5,8 +5,8 @@
 namespace nyxsdk_cm_infra
 {
 
-/// Something of a material that a texture can feed. The texture is connected into a property of the material,
-/// or it lies in the texture element of a geometry's layer, beside the coordinates for it.
+/// A channel of a material, such as its diffuse colour, that a texture can feed. The texture is connected
+/// into a property of the material, or lies in an element of a geometry's layer, beside its coordinates.
 struct KTextureChannel
 {
     int layerElementType; // a KNyxLayerElement::ELayerElementType
@@ -38,8 +38,8 @@ inline constexpr KTextureChannel kTextureChannels[] = {
 };
 // clang-format on
 
-// The types in other orders that tell in files: in which textures are connected to a node, and in which
-// textures move between materials and layers.
+// The types in two other orders, on which files depend: in which textures are connected to a node, and in
+// which textures move between materials and layers.
 inline constexpr int kNodeTextureOrder[] = {14, 15, 16, 17, 13, 18, 19, 21, 22, 23, 20, 24, 25, 26, 27, 28};
 inline constexpr int kMaterialTextureOrder[] = {13, 14, 15, 16, 17, 18, 19, 21,
                                                 22, 23, 24, 25, 26, 27, 28, 20};

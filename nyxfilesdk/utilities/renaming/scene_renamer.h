@@ -11,7 +11,7 @@ class KNyxScene;
 class NYXSDK_API KNyxSceneRenamer
 {
 public:
-    /// One conversion each, from 1 to 17. The names are those of the ones that this library uses itself.
+    /// One conversion each, from 1 to 17. Only those that this library uses itself have names.
     enum ERenamingMode : int {
         eLettersAndDigits = 1,
         eNoRenaming = 5,

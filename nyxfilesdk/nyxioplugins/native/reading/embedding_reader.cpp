@@ -57,8 +57,8 @@ struct KConsumer
     std::map<int, const KEmbeddedFile*> files; // by their places there
 };
 
-/// A video has one file, and the full path of that, since textures and lights take over its name. All others
-/// name the file as seen from the media folder, which stays good when the whole project moves.
+/// A video names its file by the full path, which textures and lights take over from it. All other properties
+/// name files relative to the media folder, so that the whole project can move.
 void PointToFiles(KConsumer& consumer)
 {
     auto* video = KNyxCast<KNyxVideo>(consumer.property.GetNyxObject());
@@ -90,7 +90,7 @@ bool ShowsFileOfLibrary(const KRecordReader& in, const KNyxProperty& user, int i
            in.GetManager().GetXRefManager().GetResolvedUrl(user, index, path);
 }
 
-/// The files of the section. Their consumers change in the end, each once: one may use very many.
+/// The files of the section. Each property that uses them changes once, at the end: it may use very many.
 class KEmbeddedFiles
 {
 public:
@@ -107,7 +107,7 @@ public:
             in.CheckFile("Content");
             if (!isThere)
                 in.AddNotice(KString("The embedded file \"") + file.name + "\" was not extracted");
-            if (media.GetName().IsEmpty()) // it leads out of the folder: those who use it keep what they have
+            if (media.GetName().IsEmpty()) // it leads out of the folder: its users stay as they are
                 return;
             file.path = KCleanPath(media.GetPath());
             const KString ownFolder =
@@ -166,9 +166,9 @@ private:
         }
     }
 
-    /// Textures still name what the record of their video told: the original, or another picture of its name.
-    /// One that a converter had turned into TIFF, and none here has turned back, is what this host can show.
-    /// The video keeps the original, for the next save.
+    /// Textures still name the file in the record of their video: the original, or another picture of that
+    /// name. But a TIFF that a converter has made, and none here has turned back, stays: this host can show
+    /// it. The video keeps the original for the next save.
     static void CorrectTextures(const KNyxVideo& video, const KString& path, KNyx& sceneFile)
     {
         const auto* first = video.GetDstObject<KNyxTexture>();
@@ -223,7 +223,7 @@ void SetEmbeddedUrl(KRecordReader& in, const KString& folder)
     KNyxDocument& document = *in.GetDocument();
     if (!document.GetDocumentInfo())
         document.SetDocumentInfo(KNyxDocumentInfo::Create(&in.GetManager(), ""));
-    // Those inside may know a folder of their own, from a file in which they were before.
+    // Inner documents may still name the media folder of a file in which they were before.
     for (const KNyxDocument* next : ListDocuments(document)) {
         if (KNyxDocumentInfo* info = next->GetDocumentInfo())
             info->DocumentEmbeddedUrl.Set(nyxURI(folder));
@@ -232,7 +232,7 @@ void SetEmbeddedUrl(KRecordReader& in, const KString& folder)
 
 void HandOverMediaFolder(KRecordReader& in)
 {
-    // A file may not tell where its own media lie: later files would find theirs there, too.
+    // A file must not say itself where its media lie: later files would look for theirs there, too.
     if (KNyxProperty told = in.GetDocument()->FindProperty("nyx_qmd"); told.IsValid())
         told.Destroy();
     const KString& privateFolder = KNyxImpl::Of(in.GetFile()).mPrivateDirectory;

@@ -59,7 +59,7 @@ kNyxClassId Register(KNyxSdkManager& manager, kNyxClassId parent, const char* na
     return classId;
 }
 
-/// What objects of an unknown class are, as their type and the records in their block tell.
+/// The parent of an unknown class, by the type of its objects and the records in their blocks.
 struct KStandIn
 {
     const char* type;   // null for any
@@ -132,7 +132,7 @@ kNyxClassId FindClassOfKind(KRecordReader& in, const KString& type, const KObjec
     // A row for any subtype also stands for the classes below its own.
     if (const kNyxClassId named = manager.FindClassForReading(type, in.mHead.subtype); named.Is(base))
         return named;
-    // There are no constraints as such.
+    // No object is a plain KNyxConstraint.
     return base.Is(KNyxClassKind::eConstraint) ? FindOrRegisterClass(manager, type, in.mHead.subtype) : base;
 }
 
@@ -147,7 +147,7 @@ KNyxObject* CreateInstance(KRecordReader& in, KNyxObject& original, const KStrin
         original.Is(KNyxGeometry::ClassId) &&
         (file.FieldGetInstanceCount("Vertices") > 0 || file.FieldGetInstanceCount("Points") > 0);
     KNyxObject* instance = hasPoints ? nullptr : original.Clone(nullptr, KNyxObject::eCloneInstance);
-    // Classes without a way of their own have nothing but their properties.
+    // Classes that make no instances themselves have nothing but their properties.
     if (!instance)
         instance = KNyxCast<KNyxObject>(
             original.GetNyxSdkManager()->CreateClassFrom(original.GetRuntimeClassId(), name, &original));

@@ -15,14 +15,14 @@ class KPropertyTemplates
 public:
     /// The open block holds the properties.
     void Read(KRecordReader& in, const KString& className);
-    /// Gives the object the values and flags that it does not set itself.
+    /// Gives the object the templates' values and flags for all that it does not set itself.
     void ApplyTo(KNyxObject& object) const;
 
 private:
     struct KTemplate
     {
         KNyxObjectOwner<KNyxObject> object;
-        std::vector<KNyxProperty> properties; // those that say anything
+        std::vector<KNyxProperty> properties; // with a value or a flag of their own
     };
     std::unordered_map<const KNyxClassIdInfo*, KTemplate> mTemplates;
 };

@@ -44,7 +44,7 @@ KDocumentNames ReadDocumentNames(KRecordReader& in)
     return names;
 }
 
-/// A scene's file that is moved alone leaves its libraries where they were.
+/// A scene's file that was moved without its libraries finds them where they were.
 KString FindLeftBehind(KRecordReader& in, const KNyxDocumentInfo* fileInfo, const KString& url)
 {
     const KString formerFile = fileInfo ? fileInfo->DocumentUrl.Get().ConvertToFileName() : KString();
@@ -64,7 +64,7 @@ bool ComesFrom(const KNyxDocument& document, const std::unordered_set<KString>& 
     return false;
 }
 
-/// The first of those with one text: their name, or their identity.
+/// The members by name or by identity, as the function gives it. The first of several counts.
 template <class Text>
 std::unordered_map<KString, KNyxObject*> ListBy(Text getText, const KNyxDocument& document)
 {
@@ -135,9 +135,8 @@ void KReadReferences::ReadSection(KRecordReader& in, const KNyxDocumentInfo* fil
     }
 }
 
-/// All that have their identity in an open document of their path, then the rest by name. What lies in a file
-/// that is named here comes before what another project calls the same, and then the document that was opened
-/// last.
+/// Finds originals in the open documents of their paths: by identity, then the rest by name. Documents from
+/// the files that are named here come before others of the same path, and of those the last opened.
 void KReadReferences::Resolve(const KNyxDocument& target)
 {
     std::unordered_map<KString, std::vector<KReference*>> missing; // by path

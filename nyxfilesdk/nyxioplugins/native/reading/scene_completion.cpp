@@ -195,8 +195,8 @@ void ConnectCameraBackgroundTextures(KNyxScene& scene)
     }
 }
 
-/// The object that the property has its value from: itself, or what stands for a missing original. Null where
-/// that lies in another document.
+/// The object from which the property has its value: its own, or one that stands for a missing original. Null
+/// for an original in another document.
 KNyxObject* FindHolderInFile(const KNyxProperty& property)
 {
     KNyxObject* holder = KNyxXRefManager::GetHolder(property);
@@ -291,7 +291,7 @@ void TakeOverProducerCameras(KNyxScene& scene)
     }
     std::ranges::stable_sort(found, {},
                              [](const KNyxNode* node) { return KString::ViewOf(node->GetName()); });
-    // Some may go with the switcher that another one replaces.
+    // Some nodes may end with the switcher that a later one replaces.
     for (KNyxNode* node : std::vector<KNyxWeakPointer<KNyxNode>>(found.begin(), found.end())) {
         KNyxCameraSwitcher* switcher = node ? node->GetCameraSwitcher() : nullptr;
         const KNyxCameraSwitcher* former = settings.GetCameraSwitcher();
@@ -339,7 +339,7 @@ void CompleteOlderScene(KNyxScene& scene)
 
 void MoveTexturesToMaterials(KNyxScene& scene)
 {
-    // Copies take the places of materials that get textures. Nobody else knows of these, or would end them.
+    // Copies take the places of materials that get textures. Nobody else would end the replaced ones.
     std::vector<KNyxWeakPointer<KNyxObject>> materials;
     for (int i = 0; auto* material = scene.GetSrcObject<KNyxSurfaceMaterial>(i); ++i)
         materials.emplace_back(material);

@@ -67,8 +67,8 @@ void ReadDocument(KRecordReader& in, long long id, KNyxDocument& document)
         std::back_inserter(KNyxObjectInternal::Of(document).MakeExtras().mPropertiesOfFile));
     ReadObjectFlags(in, document);
     if (KNyxDocumentInfo* info = ReadSceneInfo(in)) {
-        // The copy of a document elsewhere has the name that this file was written under. Others have one of
-        // their own. Relative ones would count from where the host works now.
+        // A copy below "Externals" has the name under which this file was written; other documents have their
+        // own. A relative name would count from the working folder of the host.
         KNyx& file = in.GetFile();
         const KString fileName = file.GetFullFilePath(file.GetFilename());
         if (IsCopyInFile(*info) && GetIsRelativePath(info->SrcDocumentUrl.Get().ConvertToFileName()))
@@ -80,7 +80,7 @@ void ReadDocument(KRecordReader& in, long long id, KNyxDocument& document)
 
 // "Objects"
 
-/// What others refer to while they are read comes first, what refers to many others last.
+/// Types to which others refer while they are read come first, types that refer to many others last.
 void OrderTypes(std::vector<KString>& types)
 {
     constexpr std::string_view kFirst[] = {"SceneInfo", "NodeAttribute", "Model",
@@ -127,8 +127,8 @@ void ReadHead(KRecordReader& in)
         head.document = in.GetDocument();
 }
 
-/// What a scene has before its objects are read: its settings and its root node, for which older files of
-/// scenes in other documents have a record. Null for all other records.
+/// The part of a new scene that the record describes: its settings or its root node, for which only older
+/// files of scenes inside other documents have a record. Null for all other records.
 KNyxObject* FindPartOfScene(const KRecordReader& in, const KObjectKind* kind)
 {
     const auto* scene = KNyxCast<KNyxScene>(in.mHead.document);
@@ -141,8 +141,8 @@ KNyxObject* FindPartOfScene(const KRecordReader& in, const KObjectKind* kind)
     return isRoot ? scene->GetRootNode() : nullptr;
 }
 
-/// Older files have some materials twice, and layered textures as plain ones as well, which give way. False
-/// for a record that is passed over.
+/// Older files have some materials twice, and layered textures also as plain ones, which the layered ones
+/// replace. False for a record that is passed over.
 bool FreeId(KRecordReader& in, const KString& type)
 {
     KObjectHead& head = in.mHead;
@@ -179,7 +179,7 @@ bool IsInVersion5(const KString& type, const KString& subtype)
     return isOneOf(type, {"Model", "Material", "Texture", "Video", "Pose", "GenericNode", "ControlSetPlug"});
 }
 
-/// The kind that an object of a class of a host, or of one that nobody knows, is by its class. Null for none.
+/// The kind of an object whose type and subtype name none, by its class. Null for none.
 const KObjectKind* FindKindByClass(const KNyxObject& object, const KString& type, ELayout layout)
 {
     const KObjectKind* kind = FindObjectKind(object.GetClassId(), layout);
@@ -205,7 +205,7 @@ void ReadObject(KRecordReader& in, const KString& type)
     }
 
     // Version 5 may tell a texture twice.
-    const auto* twin = in.Is(kVersion5) ? KNyxCast<KNyxTexture>(in.FindObject(head.id)) : nullptr;
+    const auto* earlier = in.Is(kVersion5) ? KNyxCast<KNyxTexture>(in.FindObject(head.id)) : nullptr;
     KNyxObject* object = FreeId(in, type) ? CreateObject(in, type, kind) : nullptr;
     if (!object)
         return;
@@ -213,8 +213,8 @@ void ReadObject(KRecordReader& in, const KString& type)
     in.mTemplates->ApplyTo(*object);
     if (!named)
         kind = FindKindByClass(*object, type, in.GetLayout());
-    const auto* texture = twin ? KNyxCast<KNyxTexture>(object) : nullptr;
-    if (ReadObjectBody(in, kind, *object) && !(texture && *texture == *twin) &&
+    const auto* texture = earlier ? KNyxCast<KNyxTexture>(object) : nullptr;
+    if (ReadObjectBody(in, kind, *object) && !(texture && *texture == *earlier) &&
         !KEndingGuard::HasEnded(object)) {
         in.AddObject(head.id, *object);
         head.document->ConnectSrcObject(object);
@@ -225,8 +225,8 @@ void ReadObject(KRecordReader& in, const KString& type)
 
 // "Connections"
 
-/// A property that only a missing original has gets one in its place, so that the source stays connected to
-/// it in the next file. Shapes have their keys there.
+/// Finds the property of that name. Where only a missing original had it, it is made, so that the source
+/// stays connected in the next file: this is how shapes keep their keys.
 KNyxProperty FindOrReplace(const KNyxProperty& root, const char* name, const KNyxProperty& source)
 {
     const KNyxProperty found = root.FindHierarchical(name);
@@ -277,8 +277,8 @@ KNyxProperty ReadOlderDestination(KRecordReader& in, std::string_view kind, cons
     return background.IsValid() ? background : owner;
 }
 
-/// Moves a member of the document that is read into a document inside it, and nothing that is connected to
-/// it.
+/// Moves a member of the document that is read into a document inside it, and of all that is connected to it
+/// only parts that no record can name.
 void MoveInto(KNyxDocument& read, KNyxObject& object, KNyxDocument& inner)
 {
     const auto* document = KNyxCast<KNyxDocument>(&object);
@@ -393,8 +393,8 @@ void ReadObjects(KRecordReader& in, const KDefinitions& definitions, KReadRefere
         return;
     in.mReferences = &references;
     in.mTemplates = &definitions.templates;
-    // A type may be missing in "Definitions", where merged texts lose one easily. For one that stands twice
-    // nothing is left to read.
+    // Merged texts easily lose a type in "Definitions", so the types of the records are added. When a type
+    // comes up again, all its records have been read.
     std::vector<KString> types = definitions.types;
     const KNyx& file = in.GetFile();
     size_t count = 0;

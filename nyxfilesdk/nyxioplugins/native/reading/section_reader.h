@@ -6,31 +6,31 @@
 namespace nyxsdk_cm_infra
 {
 
-// The sections of a native file, which fill the reader's document. What the file lacks changes nothing. After
-// damage the document has all that could be read.
+// Each function reads a section of a native file into the reader's document. A missing section changes
+// nothing. After damage the document has all that could be read.
 
-/// The documents that were made for a file. Those that a failure has left in no other one end with this.
+/// The documents inside the one that is read. Those that a failure has left outside of it end with this.
 struct KInnerDocuments : std::vector<KNyxWeakPointer<KNyxDocument>>
 {
     explicit KInnerDocuments(KNyxDocument& read);
     ~KInnerDocuments();
 
-    /// Connections draw objects into documents. The one that is read and its root node must not end with
-    /// those.
+    /// Connections may draw the document that is read and its root node into an inner document. This takes
+    /// both back, so that they don't end with it.
     void TakeBackHostsObjects();
 
     KNyxDocument& mRead;
     const KNyxWeakPointer<KNyxDocument> mHome;
 };
 
-/// The first record describes the document that is read; the others, which are made, lie in it.
+/// The first record describes the document that is read. For each other record a document is made inside it.
 bool ReadDocuments(KRecordReader& in, KInnerDocuments& innerDocuments);
-/// What version 6 has in its place. Without it the name is empty.
+/// Version 6 has this instead: the name alone, which is empty where the section is missing.
 void ReadDocumentName(KRecordReader& in);
 
 struct KDefinitions
 {
-    std::vector<KString> types; // which are read in this order, and others after them
+    std::vector<KString> types; // in the order of the file
     KPropertyTemplates templates;
 };
 

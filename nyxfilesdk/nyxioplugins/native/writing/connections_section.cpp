@@ -54,7 +54,7 @@ public:
             Put("PO", owner, name, object);
     }
 
-    /// None when the file has no name for one of the objects.
+    /// Writes nothing when the file has no name for one of the objects.
     template <class... Ends>
     void Put(const char* kind, const Ends&... ends)
     {
@@ -77,7 +77,7 @@ private:
         return node ? node : &object;
     }
 
-    /// That the property has in the file.
+    /// Calls the function with each name that the property has in the file.
     template <class Function>
     void ForEachName(const KNyxProperty& property, Function function)
     {

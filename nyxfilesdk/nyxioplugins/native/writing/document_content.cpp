@@ -26,8 +26,7 @@ KDocumentContent::KDocumentContent(KNyxDocument& document, const KReplacedCurves
     }
 }
 
-/// The values of a renamed source stand under its new name, and curves are found by the name of their
-/// property.
+/// In files the values of a renamed source have its new name, by which readers also find the curves.
 void KDocumentContent::RenameCurveNodes(const KNyxWeightedConstraint& constraint)
 {
     for (const auto& [property, name] : constraint.FindOutdatedNames()) {
@@ -68,8 +67,8 @@ void KDocumentContent::AddMembers(KNyxDocument& document)
     }
 }
 
-/// A host may keep copies of animated objects in no document, to undo edits. Their curves are in the layers
-/// of the originals.
+/// A host may keep copies of animated objects outside any document, to undo edits. The curves of these copies
+/// are in the layers of the originals.
 bool KDocumentContent::AnimatesCopiesAlone(const KNyxAnimCurveNode& curves) const
 {
     auto isProducer = [&](const KNyxObject* object) {
@@ -101,7 +100,7 @@ void KDocumentContent::LeaveOutCurves()
         if (curves && (IsLeftBehind(*curves) || AnimatesCopiesAlone(*curves)))
             forEachBelow(curves, [&](const KNyxObject* object) { mLeftOut.insert(object); });
     }
-    // What still moves may share curves with them.
+    // Curve nodes that stay may share curves with those that are left out.
     for (size_t i = 0; i < mMembers.size() && !mLeftOut.empty(); ++i) {
         auto* curves = KNyxCast<KNyxAnimCurveNode>(mMembers[i].object);
         if (curves && !IsLeftOut(*curves))

@@ -18,8 +18,8 @@ class KNyxNode;
 class KNyxObject;
 class KNyxWeightedConstraint;
 
-/// All that a document holds while it is written, also in the documents inside it. Curves that have nothing
-/// to animate there any more are left out.
+/// All objects of a document and of the documents inside it, as they are written. Curves that no longer
+/// animate anything there are left out.
 class KDocumentContent
 {
 public:
@@ -28,8 +28,8 @@ public:
         KNyxObject* object;
         KNyxDocument* document; // that holds it
     };
-    /// The producer cameras of a scene are no members of it. Files hold their nodes always, and them only
-    /// when they have been changed.
+    /// The producer cameras of a scene are no members of it. Files always hold their nodes, but the cameras
+    /// themselves only when they have been changed.
     struct KProducer
     {
         KNyxNode* node;
@@ -43,7 +43,7 @@ public:
     /// The members in the order of the documents, each once. Documents are members too.
     std::span<const KMember> GetMembers() const { return mMembers; }
     std::span<const KProducer> GetProducers() const { return mProducers; }
-    /// The document that holds the object; null for none of these.
+    /// The document that holds the object; null for an object that is no member.
     KNyxDocument* FindDocument(const KNyxObject* member) const
     {
         const auto home = mHomes.find(member);
@@ -58,7 +58,7 @@ public:
     void Rename(const KNyxObject& object, const KString& name) { mNewNames[&object] = name; }
     /// What the file calls the object, without prefix and marks.
     const char* GetName(const KNyxObject& object) const;
-    /// The objects for which that is not their own name.
+    /// The objects that GetName calls by another name than their own.
     const auto& GetNewNames() const { return mNewNames; }
 
 private:
@@ -79,7 +79,7 @@ private:
 
 /// Whether the object is a member of the document or of one inside it.
 bool LiesIn(const KNyxObject& object, const KNyxDocument& outer);
-/// Whether its flags keep the object out of the counts of a file, with all connections into it.
+/// Whether a host has marked the object as unsaved. Counts leave it out, and so do connections into it.
 bool IsUnsaved(const KNyxObject& object);
 /// The root node of a scene has no record: it comes with the scene.
 bool IsRootNode(const KNyxObject& object, const KNyxDocument* document);

@@ -23,8 +23,8 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-/// The type of a class that every program knows: no file opens without its documents. A library has no type
-/// of its own; it needs a word to come back as what it is.
+/// The type of the nearest class that every program knows: no file opens without its documents. A library has
+/// no type of its own, and gets the given word to come back as a library.
 const char* GetDocumentType(const KNyxDocument& document, const char* ofLibrary)
 {
     const kNyxClassId classId = GetLibraryClass(document.GetRuntimeClassId());
@@ -42,7 +42,7 @@ void WriteDocument(KRecordWriter& out, KNyxDocument& document)
     WriteObjectFlags(out, document);
     if (const auto* scene = KNyxCast<KNyxScene>(&document))
         out.Put("RootNode", scene->GetRootNode());
-    // Those of the written document stand elsewhere.
+    // That of the written document stands in the header.
     if (&document != &out.GetDocument())
         WriteSceneInfo(out, document.GetDocumentInfo());
 }
@@ -95,7 +95,7 @@ KReferencedDocument Locate(KNyxDocument& document, const KNyxDocument* written =
     return result;
 }
 
-/// Whether the original is to have a reference. What is made from any other is written in full.
+/// Whether the file can refer to the original. Instances of any other are written in full.
 bool CanBeNamed(const KNyxObject& original)
 {
     if (!IsFollowed(original.GetRuntimeClassId()))
@@ -216,7 +216,7 @@ void LeaveOriginals(KNyxDocument& library)
             left.push_back(member);
         }
     }
-    for (KNyxObject* original : left) { // only now: files call some after what they belong to
+    for (KNyxObject* original : left) { // only now: some are named in files after what they are connected to
         if (!guard.HasEnded(original))
             KNyxProperty(original->GetRootProperty()).DisconnectAllDst();
     }

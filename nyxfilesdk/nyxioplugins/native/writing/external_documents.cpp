@@ -12,7 +12,7 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-/// The copy is a part of the written file. Where its original lies is kept beside that.
+/// The copy is a part of the written file. Other properties keep where its original lies.
 void SetUrls(KNyxDocumentInfo& info, const KNyxDocument& document, const KNyxDocumentInfo& written)
 {
     const KNyxDocumentInfo& original = *document.GetDocumentInfo();
@@ -40,12 +40,12 @@ KExternalDocuments::KExternalDocuments(KNyxDocument& document) : mDocument(docum
     });
     for (KNyxObject* original : originals)
         Bring(*original);
-    // Shaders come along with what they shade. They may lie in yet other documents.
+    // Shaders come along with the objects that they shade, also from further documents.
     for (size_t i = 0; i < mBrought.size(); ++i) {
         for (int j = 0; KNyxImplementation* implementation = mBrought[i]->GetImplementation(j); ++j)
             Bring(*implementation);
     }
-    // What was made in memory has none yet. They end with the copies.
+    // Textures that were made in memory have no videos yet. The new videos end with the copies.
     for (const auto& [original, copy] : mCopies)
         copy->ConnectVideos();
     for (KNyxObject* object : mBrought) {
@@ -81,7 +81,7 @@ void KExternalDocuments::Bring(KNyxObject& external)
     }
 }
 
-/// Copies stand in each other as their originals do. What is in no document goes beside the outermost ones.
+/// Copies lie in each other as their originals do. Objects of no document go beside the outermost copies.
 KNyxDocument& KExternalDocuments::GetCopy(KNyxDocument* document)
 {
     if (!mExternals)

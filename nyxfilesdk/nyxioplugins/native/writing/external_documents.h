@@ -11,12 +11,11 @@ namespace nyxsdk_cm_infra
 
 class KNyxVideo;
 
-/// Whether it is that of such a copy as below, which has the name of the file around it and none of its own.
+/// Whether the information is that of a copy below "Externals", which names the file around it as its own.
 bool IsCopyInFile(const KNyxDocumentInfo& info);
 
-/// Brings what a document refers to in other documents into it for the time that it is written: objects that
-/// its own ones were made from, with all that is connected into them. They lie in copies of their documents
-/// then, below a document "Externals". Afterwards all is as it was.
+/// While it lives, a document also holds the originals of its instances that lie in other documents, with all
+/// that is connected into them: in copies of those documents, below a document "Externals".
 class KExternalDocuments
 {
 public:

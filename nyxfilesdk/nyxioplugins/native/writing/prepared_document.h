@@ -14,26 +14,26 @@
 namespace nyxsdk_cm_infra
 {
 
-/// All that a document gains or changes for the time of a write, also of one that fails. It comes in this
-/// order, and goes the other way round. Two things stay: each picture has a video, and each node the textures
-/// in the layers of its geometries.
+/// All that a document gains or changes while it is written. The members are made in this order, and undone
+/// in the opposite order, also after a failure. Two things stay: each picture has a video, and each node the
+/// textures in the layers of its geometries.
 struct KPreparedDocument
 {
     /// Since the first of these steps.
     KMissingContent missingContent;
 
-    // In files of all versions that the writer makes itself
+    // For all versions, but only by KNativeWriter::Write
 
-    /// First, since all others look at the members: what lies in other documents and is used here.
+    /// Objects of other documents that this one uses. First, since all others look at the members.
     KTemporaryMembers belongings;
     /// Before the scene connects its materials, which moves them.
     std::deque<KKeptMaterials> materials;
-    /// In version 7. Behind the materials: a proxy takes the place of one that is an asset.
+    /// In version 7. After the materials: a proxy takes the place of a material that is an asset.
     std::optional<KNyx7AssetContext> assets;
 
     // In version 7
 
-    /// Of the document and all scenes inside it. What they make are members, which the next has to see.
+    /// Of the document and all scenes inside it. They add members, which the externals have to see.
     std::deque<KTakeStacks> takeStacks;
     /// Last: it copies documents with all that they hold by now.
     std::optional<KExternalDocuments> externals;

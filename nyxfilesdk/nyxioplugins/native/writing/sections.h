@@ -18,25 +18,25 @@ class KTexturesInLayers;
 void WriteDocuments(KRecordWriter& out, const KDocumentContent& content);
 /// What version 6 has in its place.
 void WriteDocumentName(KRecordWriter& out);
-/// The originals that objects here were made from. From now on these leave out what is equal there. Returns
-/// those outside the file, for WriteOriginals.
+/// The originals of the document's instances. From now on instances leave out what is equal in the original.
+/// Returns the originals outside the file, for WriteOriginals.
 std::vector<KOutsideOriginal> WriteReferences(KRecordWriter& out, const KDocumentContent& content);
-/// Before a library ends: where it has a file, what others were made from lives on without it, as if it had
-/// been missing when these were read.
+/// Before a library ends: if it has a file, the originals of instances elsewhere live on without it, as if
+/// the library had been missing when the instances were read.
 void LeaveOriginals(KNyxDocument& library);
-/// The types of the objects with the values that their classes have. From now on objects leave those out.
+/// The types of the objects, with the values of their classes. From now on objects leave these values out.
 void WriteDefinitions(KRecordWriter& out, const KDocumentContent& content);
-/// The function adds the parameters of plug-ins, behind the documents.
+/// The function writes the parameters of plug-ins, which stand behind the records of documents.
 void WriteObjects(KRecordWriter& out, const KDocumentContent& content,
                   const std::function<void()>& writePlugins = {});
 /// If there is one. A block inside a file takes none, and neither does a text, which is a loss.
 void WritePassword(KRecordWriter& out);
-/// Without those of materials to the textures that have moved into layers.
+/// Leaves out the connections from materials to textures that have moved into layers.
 void WriteConnections(KRecordWriter& out, const KDocumentContent& content,
                       const KTexturesInLayers* textures = nullptr);
-/// The files that properties refer to, if they are wanted. Settles which of them the file holds, and where.
+/// Lists the files that properties refer to, if they are wanted, and settles where the file holds them.
 void FindEmbeddedFiles(KRecordWriter& out, KNyxEmbeddedFilesAccumulator& files);
-/// What is too large leaves an error in the writer.
+/// A file that is too large leaves an error in the writer.
 void WriteEmbeddedFiles(KRecordWriter& out, const KNyxEmbeddedFilesAccumulator& files);
 
 /// Light, time line and default camera of a scene, if they are wanted: in the records of version 5.
@@ -44,7 +44,7 @@ void WriteVersion5Settings(KRecordWriter& out);
 /// The takes of a scene, and which is the current one, in texts of version 7. Other files have a summary.
 void WriteTakesOfText(KRecordWriter& out);
 
-/// What can be read without reading the scene.
+/// What a host can learn of a file without reading the scene.
 struct KSummary
 {
     static constexpr const char* kCounted[] = {"Model", "Device",     "Character",
@@ -57,7 +57,7 @@ struct KSummary
     KString currentTake;
     std::vector<KNyxTakeInfo> takes;
 };
-/// It is a section apart, after the others, in files that can have one.
+/// A section of its own, after the others. False for files that can't have one.
 bool WriteSummary(KRecordWriter& out, const KSummary& summary, bool replacesLastSection = false);
 void WriteSummary(KRecordWriter& out, KNyxScene& scene, bool hasPassword);
 

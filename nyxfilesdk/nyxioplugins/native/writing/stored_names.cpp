@@ -84,7 +84,7 @@ KString MakeUnique(KUniqueNames& taken, const KString& name, bool hasAllMarks, b
     return taken.AddNumbered(name, (looksMarked ? kLastMark : kMark).data(), KUniqueNames::eExactCase);
 }
 
-/// Outside the hierarchy it is no model of the early layout, and takes know it by one name only.
+/// The node of a switcher outside the hierarchy, which the early layout knows by one fixed name alone.
 const KNyxNode* FindLooseSwitcher(KNyxDocument& document)
 {
     auto* scene = KNyxCast<KNyxScene>(&document);

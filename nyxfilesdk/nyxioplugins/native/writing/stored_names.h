@@ -35,12 +35,11 @@ private:
     KString mNone;
 };
 
-/// Whether the object has no name, and gets one from its node in files before version 7. Their readers know
-/// it by that one.
+/// Whether the object has no name. Files before version 7, and their readers, name it after its node.
 bool IsNamedAfterNode(const KNyxObject& object);
-/// The way back for a name of an object of the class: without the prefix and the marks.
+/// The object's own name: without the prefix and the marks, which depend on the class.
 KString DecodeStoredName(const char* storedName, const kNyxClassId& classId);
-/// The name as heads have it. Readers drop what stands before its first "::".
+/// The name as the heads of records have it. Readers drop all up to its first "::".
 KString WithClassPrefix(const KNyxObject& object, const KString& name);
 
 } // namespace nyxsdk_cm_infra

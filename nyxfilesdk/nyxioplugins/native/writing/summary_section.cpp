@@ -25,7 +25,7 @@ bool IsTemplate(const KNyxScene& scene)
     return false;
 }
 
-/// In version 7 as the stacks that hold them, and with those that no take has.
+/// The scene's takes. In version 7 they are described as their stacks, and stacks without a take are added.
 std::vector<KNyxTakeInfo> ListTakes(const KRecordWriter& out, const KNyxScene& scene)
 {
     std::vector<KNyxTakeInfo> takes = ListTakeInfos(scene);

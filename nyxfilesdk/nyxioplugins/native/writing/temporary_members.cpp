@@ -35,7 +35,7 @@ KTemporaryMembers::~KTemporaryMembers()
 bool KTemporaryMembers::Add(KNyxObject& object, KNyxDocument& document)
 {
     const KFolders formerFolders = GetFolders(object);
-    // The first document among its destinations is that of an object.
+    // GetDocument gives the first document among the object's destinations.
     if (!object.GetDocument()) {
         if (!Lend(object, document))
             return false;
@@ -72,7 +72,7 @@ void KTemporaryMembers::AddBelongings(KNyxDocument& document)
     auto addWhatItNeeds = [&](const KNyxObject& object) {
         if (IsUnsaved(object))
             return;
-        // It goes beside its user: some kinds are read in scenes only.
+        // It goes into the document of its user: some kinds are read in scenes only.
         auto addIfMissing = [&](KNyxObject& needed) {
             const KNyxDocument* home = needed.GetDocument();
             const kNyxClassId classId = needed.GetClassId();
@@ -87,7 +87,7 @@ void KTemporaryMembers::AddBelongings(KNyxDocument& document)
         ForEachBelonging(object, addIfMissing);
     };
     addWhatItNeeds(document);
-    // New members come last, so the walk gets to them as well.
+    // New members come last, so that the walk finds their belongings as well.
     document.ForEachHeld<KNyxDocument>(addWhatItNeeds);
 }
 

@@ -14,8 +14,8 @@ class KNyxAnimCurveNode;
 class KNyxDocument;
 class KNyxObject;
 
-/// Lends objects to documents as long as it lives, so that they are written with them. Nobody is asked or
-/// told, and the objects keep their places in the documents that own them.
+/// While it lives, documents also hold objects of other documents, to be written with them. Listeners hear
+/// nothing of it, and the objects stay where they are in their own documents.
 class KTemporaryMembers
 {
 public:
@@ -26,11 +26,10 @@ public:
     KTemporaryMembers& operator=(const KTemporaryMembers&) = delete;
     ~KTemporaryMembers();
 
-    /// From now on the object names this document as its own. False without memory.
+    /// Until the end, GetDocument of the object gives this document. False without memory.
     bool Add(KNyxObject& object, KNyxDocument& document);
-    /// Adds all belongings of the document and its members that lie in another document or in none: a mesh
-    /// that nodes of two scenes share, a texture on a property of a material, the skin of a copied mesh. But
-    /// a node that has a document stays there.
+    /// Adds all belongings of the document and its members that lie in another document or in none, such as a
+    /// mesh that nodes of two scenes share. Nodes of other documents are left out.
     void AddBelongings(KNyxDocument& document);
 
 private:

@@ -4,7 +4,7 @@
 
 #include <span>
 
-// The way of values into and out of a file. Both classes push one error, at their first failure, and do
+// Reading values from a file and writing them. Both classes push one error, at their first failure, and do
 // nothing from then on.
 namespace nyxsdk_cm_infra::vtsftk
 {
