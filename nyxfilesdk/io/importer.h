@@ -32,7 +32,9 @@ class KNyxTakeInfo;
 /// Reads a file of any format into a document:
 ///
 ///     KNyxImporter* importer = KNyxImporter::Create(manager, "");
-///     if (!importer->Initialize("house.nyx") || !importer->Import(scene))
+///     if (int format = 0; manager->GetIOPluginRegistry()->DetectFileFormat(file, format))
+///         importer->SetFileFormat(format); // without this it reads native files alone
+///     if (!importer->Initialize(file) || !importer->Import(scene))
 ///         std::puts(importer->GetLastErrorString());
 ///     importer->Destroy();
 ///

@@ -27,7 +27,7 @@ public:
         eLightwave,
     };
 
-    // Values outside the enumerations give Gestalor.
+    // Values outside the enumerations give the system of OpenGL.
     KNyxAxisSystem(eUpVector up, eFrontVector front, eCoorSystem handedness);
     KNyxAxisSystem(ePreDefinedAxisSystem system);
 
@@ -48,11 +48,14 @@ public:
     /// Converts what is below a node.
     void ConvertChildren(KNyxNode* node, const KNyxAxisSystem& source) const;
 
+    // Right-handed, with z up.
     static const KNyxAxisSystem ZarnZUp;
-    static const KNyxAxisSystem ZarnYUp;
     static const KNyxAxisSystem Pelmo;
+    // Right-handed, with y up.
+    static const KNyxAxisSystem ZarnYUp;
     static const KNyxAxisSystem Gestalor;
     static const KNyxAxisSystem OpenGL;
+    // Left-handed, with y up.
     static const KNyxAxisSystem DirectX;
     static const KNyxAxisSystem Lightwave;
 
