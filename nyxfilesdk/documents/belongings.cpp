@@ -3,7 +3,7 @@
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
-#include "nyxfilesdk/animation/stacks/twin_layers.h"
+#include "nyxfilesdk/animation/stacks/matching_layers.h"
 #include "nyxfilesdk/animation/takes/known_takes.h"
 #include "nyxfilesdk/documents/bindings/binding_table.h"
 #include "nyxfilesdk/documents/bindings/implementation.h"
@@ -86,7 +86,7 @@ bool MoveAlone(KNyxObject& object, KNyxDocument* document)
         return false;
     ForgetFolders(object);
     if (auto* curves = KNyxCast<KNyxAnimCurveNode>(&object))
-        MoveToTwinLayers(*curves, *document);
+        MoveToMatchingLayers(*curves, *document);
     else if (auto* animated = KNyxCast<KNyxTakeNodeContainer>(&object);
              animated && animated->GetTakeNodeCount() > 1) {
         if (const KNyxDocument* former = home ? home : FindFormerHome(object, *document))

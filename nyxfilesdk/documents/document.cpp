@@ -1,7 +1,7 @@
 #include "nyxfilesdk/documents/document.h"
 
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
-#include "nyxfilesdk/animation/stacks/twin_layers.h"
+#include "nyxfilesdk/animation/stacks/matching_layers.h"
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/animation/takes/take_node_container.h"
 #include "nyxfilesdk/base/containers/name_places.h"
@@ -211,7 +211,7 @@ void KNyxDocument::SetDocument(KNyxDocument* parent)
     // Its members are animated by layers of the scene around it.
     ForEachHeld<KNyxDocument>([](KNyxObject& object) {
         if (auto* curves = KNyxCast<KNyxAnimCurveNode>(&object))
-            MoveToTwinLayers(*curves, *curves->GetDocument());
+            MoveToMatchingLayers(*curves, *curves->GetDocument());
     });
 }
 
