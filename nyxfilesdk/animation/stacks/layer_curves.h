@@ -12,12 +12,13 @@
 #include <array>
 #include <unordered_map>
 
-// What takes_as_stacks.cpp and stacks_as_takes.cpp share: the curves of one property in both forms.
+// What takes_as_stacks.cpp and stacks_as_takes.cpp share: the curves of one property in a take and in a
+// layer, and the times of all keys of a take.
 
 namespace nyxsdk_cm_infra
 {
 
-/// By component; a single number has place 0.
+/// The curves of a property, one for each component. A single number has its curve at index 0.
 using KCurves = std::array<KFCurve*, 16>;
 
 inline int CountKeys(const KFCurve* curve) { return curve ? curve->KeyGetCount() : 0; }
@@ -40,16 +41,16 @@ inline KCurves GetCurves(const KFCurveNode& channel, const KNyxProperty& propert
     return curves;
 }
 
-/// Whether the channel of a take counts for its property, and not what the stack of the take's name has: it
-/// has keys, or has lost them.
-inline bool ComesBeforeStack(const KFCurveNode* channel)
+/// Whether the channel of a take has keys, or had some that were removed. Then the property moves as the take
+/// says, and not as the stack of the same name.
+inline bool HasOrHadKeys(const KFCurveNode* channel)
 {
-    bool comesFirst = false;
+    bool isKeyed = false;
     if (channel)
         ForEachCurve(*channel, nullptr, true, [&](const KFCurve& curve) {
-            comesFirst |= curve.KeyGetCount() > 0 || curve.HasLostKeys();
+            isKeyed |= curve.KeyGetCount() > 0 || curve.HasLostKeys();
         });
-    return comesFirst;
+    return isKeyed;
 }
 
 /// The curves with keys that a layer has for a property.
@@ -66,28 +67,30 @@ struct KLayerCurves
         }
     }
 
+    /// Puts the node's own curve into the place, and those of the nodes below it into the places of their
+    /// components.
     void Add(const KNyxAnimCurveNode& node, KFCurve** place, std::span<const char* const> components)
     {
         for (int i = 0; KNyxObject* source = node.GetSrcObject(i); ++i) {
             if (auto* curve = KNyxCast<KNyxAnimCurve>(source); curve && curve->KeyGetCount() > 0) {
-                auto* known = KNyxCast<KNyxAnimCurveKFCurve>(curve);
-                if (known && place && !*place)
-                    *place = &known->GetKFCurve();
+                auto* standard = KNyxCast<KNyxAnimCurveKFCurve>(curve);
+                if (standard && place && !*place)
+                    *place = &standard->GetKFCurve();
                 else
-                    mHasOthers = true;
+                    mHasFurtherKeys = true;
             } else if (auto* below = KNyxCast<KNyxAnimCurveNode>(source)) {
                 const auto component = std::ranges::find(components, std::string_view(below->GetName()));
                 if (component != components.end())
                     Add(*below, &mCurves[size_t(component - components.begin())], {});
                 else
-                    mHasOthers |= HasKeys(*below);
+                    mHasFurtherKeys |= HasKeys(*below);
             }
         }
     }
 
     KCurves mCurves = {};
     KNyxAnimCurveNode* mFirstNode = nullptr;
-    bool mHasOthers = false; // keys that have no place among the curves
+    bool mHasFurtherKeys = false; // in a second curve of a component, or in a curve class of the host
 };
 
 inline std::vector<KNyxProperty> ListProperties(const KNyxObject& object, eNyxPropertyFlags flag)
@@ -101,11 +104,12 @@ inline std::vector<KNyxProperty> ListProperties(const KNyxObject& object, eNyxPr
     return properties;
 }
 
+/// From the first to the last key of a take.
 struct KKeySpan : KTimeSpan
 {
     KKeySpan() : KTimeSpan(KTIME_PLUS_INFINITY, KTIME_MINUS_INFINITY) {}
     bool HasKeys() const { return GetStart() <= GetStop(); }
-    /// Where a pose gets its key.
+    /// The time at which a pose gets its key.
     KTime GetStartOfPoses() const { return HasKeys() ? GetStart() : KTime(); }
 };
 using KKeySpans = std::unordered_map<KString, KKeySpan>; // by take
@@ -118,7 +122,7 @@ inline void AddKeys(KKeySpans& spans, const KNyxTakeNodeContainer& object)
     }
 }
 
-/// Where nobody has set a span, it is that of the keys.
+/// The span of the keys stands for one that was never set.
 inline KTimeSpan OrKeys(const KTimeSpan& span, const KKeySpan& keys)
 {
     return span == KTimeSpan() && keys.HasKeys() ? keys : span;

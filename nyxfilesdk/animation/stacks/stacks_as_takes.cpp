@@ -12,6 +12,9 @@
 #include "nyxfilesdk/scene/nodes/node_data.h"
 #include "nyxfilesdk/scene/scene.h"
 
+// KStackTakes::AddStacks goes over all stacks, AddLayers over the curve nodes in one of them, and AddProperty
+// copies the keys of one property. Edit replaces a take by a copy first, and the destructor puts it back.
+
 namespace nyxsdk_cm_infra
 {
 namespace
@@ -19,7 +22,7 @@ namespace
 
 constexpr std::string_view kDefaultTake = "Default";
 
-/// Leaves the property's flags as they are.
+/// Creates the property's channel in the take, but leaves the flags of the property as they are.
 KFCurveNode* CreateChannel(KNyxProperty& property, const char* takeName)
 {
     struct KKeptFlag
@@ -38,12 +41,12 @@ KFCurveNode* CreateChannel(KNyxProperty& property, const char* takeName)
     return property.CreateKFCurveNode(takeName);
 }
 
-/// Gives a channel the curves of a layer. Returns whether it holds all their keys.
+/// Gives the channel the curves of a layer. Returns whether it holds all their keys.
 bool CopyCurves(const KCurves& source, const KNyxProperty& property, KFCurveNode& channel)
 {
     if (CountKeys(&channel) > 0)
-        return false; // those of a property of the same name in another group
-    // What the channel has without keys would change the curves.
+        return false; // it has the keys of a property with the same name in another group
+    // The channel's own layers and time warp would change the motion.
     channel.LayerSet(nullptr, true);
     channel.TimeWarpSet(nullptr);
     PassRotationSettings(property, channel);
@@ -51,7 +54,7 @@ bool CopyCurves(const KCurves& source, const KNyxProperty& property, KFCurveNode
     const KCurves curves = GetCurves(channel, property);
     for (size_t i = 0; i < curves.size(); ++i) {
         if (source[i] && curves[i]) {
-            const float value = curves[i]->GetValue(); // the property's, which shows when the keys go
+            const float value = curves[i]->GetValue(); // the property's, which counts when the keys are gone
             curves[i]->CopyFrom(*source[i]);
             curves[i]->SetValue(value);
         }
@@ -60,11 +63,11 @@ bool CopyCurves(const KCurves& source, const KNyxProperty& property, KFCurveNode
     return isWhole;
 }
 
-/// The names of the takes of the stacks: first come, first served, and numbers tell those of one name apart.
+/// The names for the takes of the stacks. Of stacks with the same name, all but the first get a number.
 std::vector<KString> NameTakes(const std::vector<KNyxAnimStack*>& stacks, const KString& unnamed)
 {
     std::vector<KString> names;
-    std::unordered_map<KString, int> numbers = {{KString(kDefaultTake), 1}}; // the last one of each name
+    std::unordered_map<KString, int> numbers = {{KString(kDefaultTake), 1}}; // the highest of each name
     for (const KNyxAnimStack* stack : stacks) {
         const KString name = *stack->GetName() ? KString(stack->GetName()) : unnamed;
         KString& given = names.emplace_back(name);
@@ -74,7 +77,7 @@ std::vector<KString> NameTakes(const std::vector<KNyxAnimStack*>& stacks, const 
     return names;
 }
 
-/// The code of the order in which a node reads the angles of its local rotation; XYZ for other objects.
+/// The order of a node's local rotation, as channels store it. XYZ for other objects.
 int GetOrderOfAngles(const KNyxObject& object)
 {
     const auto* node = KNyxCast<KNyxNode>(&object);
@@ -112,7 +115,7 @@ void PassRotationSettings(const KNyxProperty& property, KFCurveNode& channel)
     if (!rotation)
         return;
     rotation->SetRotationOrder(GetOrderOfAngles(*node));
-    // This drops candidates.
+    // SetUseQuaternion drops the channel's candidates, so it is called only for a new setting.
     const bool usesQuaternion = node->GetUseQuaternionForInterpolation(KNyxNode::eSourceSet);
     if (rotation->GetUseQuaternion() != usesQuaternion)
         rotation->SetUseQuaternion(usesQuaternion);
@@ -129,7 +132,7 @@ void TakeOverMotion(const KNyxAnimStack& stack)
             if (!object || !property.GetFlag(eFlagAnimatable) || !HasKeys(source.mCurves))
                 continue;
             const KNyxTakeNode* take = object->FindTakeNode(stack.GetName());
-            if (take && ComesBeforeStack(take->FindChannel(property)))
+            if (take && HasOrHadKeys(take->FindChannel(property)))
                 continue;
             if (KFCurveNode* channel = property.CreateKFCurveNode(stack.GetName()))
                 CopyCurves(source.mCurves, property, *channel);
@@ -163,18 +166,18 @@ struct KStackTakes::KFormerTake
 {
     KNyxWeakPointer<KNyxTakeNodeContainer> mObject;
     size_t mIndex;
-    std::unique_ptr<KNyxTakeNode> mTake; // null where the object had none
+    std::unique_ptr<KNyxTakeNode> mTake; // null if the object had none of the name
 };
 
-/// The take of a stack, while it is filled.
+/// The take that gets the keys of a stack, in all objects.
 struct KStackTakes::KTake
 {
     KString mName;
     KKeySpan& mKeys;
-    std::unordered_set<KNyxTakeNodeContainer*> mEdited = {}; // the objects whose take is the guard's
+    std::unordered_set<KNyxTakeNodeContainer*> mEdited = {}; // objects that have a copy by now
 };
 
-/// Gathers them when it is first asked: most writes need none.
+/// The times of the keys in all takes. Most writes never ask for them, so they are gathered at the first use.
 struct KStackTakes::KSpans
 {
     KKeySpan& operator[](const KString& takeName)
@@ -218,7 +221,7 @@ KStackTakes::KStackTakes(KNyxDocument& document, ETakes takes) : KStackTakes(&do
     AddStacks(spans);
     mDocument.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
         if (auto* object = KNyxCast<KNyxTakeNodeContainer>(&member))
-            KeyPoses(*object, spans); // last, so that none hides the keys of a stack
+            KeyPoses(*object, spans); // last: a keyed pose would keep the keys of a stack out
     });
 }
 
@@ -244,7 +247,7 @@ KStackTakes::~KStackTakes()
     RaiseEditStamp();
 }
 
-/// Gives the object a take that may be changed: an empty one, or a copy of the one that it has.
+/// Gives the object a take of this name that may be changed: a copy of its own one, or an empty one.
 KNyxTakeNode& KStackTakes::Edit(KNyxTakeNodeContainer& object, const char* takeName)
 {
     RaiseEditStamp();
@@ -276,7 +279,7 @@ void KStackTakes::KeyPoses(KNyxTakeNodeContainer& object, KSpans& spans)
             }
             return poses;
         };
-        bool mayHavePose = false; // most takes have keys in all curves, and need no look at each property
+        bool mayHavePose = false; // most takes have keys in all curves, so the slower search is rare
         if (const KFCurveNode* root = take->FindKFCurveNode())
             ForEachCurve(*root, nullptr, false,
                          [&](const KFCurve& curve) { mayHavePose |= curve.KeyGetCount() == 0; });
@@ -297,7 +300,7 @@ void KStackTakes::BakeTakes(KNyxTakeNodeContainer& object)
     }
 }
 
-/// Hosts that never choose a current take have their keys in one without a name, which readers pass over.
+/// Keys that were set without a current take are in a take without a name, which readers of files ignore.
 void KStackTakes::NameUnnamedTake(KNyxTakeNodeContainer& object)
 {
     const KNyxTakeNode* take = object.FindTakeNode("");
@@ -318,7 +321,7 @@ void KStackTakes::AddStacks(KSpans& keys)
 {
     std::vector<KNyxAnimStack*> stacks;
     std::vector<KString> names;
-    // Libraries inside may have stacks of the same names.
+    // Each document inside has its own numbering, since it may have stacks of the same names.
     for (KNyxDocument* document : ListDocuments(mDocument)) {
         const std::vector<KNyxAnimStack*> own = GetConnected<KNyxAnimStack>(*document);
         stacks.insert(stacks.end(), own.begin(), own.end());
@@ -327,6 +330,8 @@ void KStackTakes::AddStacks(KSpans& keys)
     if (stacks.empty())
         return;
 
+    // If it doesn't exist, or is the default take without keys, the take of the stack with its name is
+    // current, or else that of the first stack.
     KString current = mDocument.mCurrentTakeName;
     const bool isTake = !current.IsEmpty() && current != kDefaultTake && mDocument.FindTakeName(current);
     if (!isTake && !keys[current].HasKeys() && std::ranges::find(names, current) == names.end()) {
@@ -354,20 +359,20 @@ void KStackTakes::AddStacks(KSpans& keys)
         mDocument.mTakeInfos.push_back(std::make_unique<KNyxTakeInfo>(info));
     }
 
-    // Objects with the default take alone stay with it.
+    // Objects that only have the default take keep it.
     mDocument.mCurrentTakeName = current;
     for (const KFormerCurrent& former : mCurrents) {
-        if (former.mObject) // unless a host has ended it
+        if (former.mObject) // null if the host has destroyed it
             former.mObject->mCurrentTake = std::max(former.mObject->FindTake(current), 0);
     }
     RaiseEditStamp();
 }
 
-// These two return whether the take holds all the keys.
+// The next two functions return whether the take holds all keys of the stack, or of the property.
 
 bool KStackTakes::AddLayers(KTake& take, KNyxAnimStack& stack)
 {
-    bool isWhole = true;
+    bool isWhole = true; // only the first layer goes into the take, so keys in others make it incomplete
     for (int i = 0; auto* layer = stack.GetSrcObject<KNyxAnimLayer>(i); ++i) {
         for (int j = 0; auto* node = layer->GetSrcObject<KNyxAnimCurveNode>(j); ++j) {
             KMemoryReserve::Checkpoint();
@@ -390,20 +395,20 @@ bool KStackTakes::AddProperty(KTake& take, KNyxProperty& property, const KNyxAni
 {
     const KLayerCurves source(layer, property);
     if (source.mFirstNode != &node || !HasKeys(source.mCurves))
-        return !source.mHasOthers;
+        return !source.mHasFurtherKeys;
     auto* object = KNyxCast<KNyxTakeNodeContainer>(property.GetNyxObject());
     if (!object || !property.GetFlag(eFlagAnimatable))
         return false;
 
     const KNyxTakeNode* own = object->FindTakeNode(take.mName);
-    if (own && ComesBeforeStack(own->FindChannel(property)))
-        return !source.mHasOthers;
+    if (own && HasOrHadKeys(own->FindChannel(property)))
+        return !source.mHasFurtherKeys;
     if (take.mEdited.insert(object).second)
         Edit(*object, take.mName);
     KFCurveNode& channel = *CreateChannel(property, take.mName);
     const bool isWhole = CopyCurves(source.mCurves, property, channel);
     channel.GetAnimationInterval(take.mKeys.GetStart(), take.mKeys.GetStop());
-    return isWhole && !source.mHasOthers;
+    return isWhole && !source.mHasFurtherKeys;
 }
 
 } // namespace nyxsdk_cm_infra

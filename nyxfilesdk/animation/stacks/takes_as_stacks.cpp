@@ -8,6 +8,9 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/scene/scene.h"
 
+// KTakeStacks::AddTakes goes over the takes of all objects, CopyTake over the properties in a take.
+// CopyChannel gives the first layer of the stack the keys of one property.
+
 namespace nyxsdk_cm_infra
 {
 namespace
@@ -27,7 +30,7 @@ bool AreEqual(const KFCurveKey& a, const KFCurveKey& b)
                                isEqual);
 }
 
-/// A curve without keys is as good as none.
+/// Null counts as a curve without keys.
 bool AreEqual(const KFCurve* a, const KFCurve* b)
 {
     const int count = CountKeys(a);
@@ -53,8 +56,8 @@ KNyxAnimCurveNode& FindOrCreateComponent(KNyxAnimCurveNode& node, const char* na
     return *KNyxAnimCurveNode::Create(&node, name);
 }
 
-/// What has keys for the property in any layer of the stack.
-std::vector<KNyxAnimCurveNode*> FindKeys(const KNyxProperty& property, const KNyxAnimLayer& first)
+/// The curve nodes with keys for the property, in all layers of the stack that has this first layer.
+std::vector<KNyxAnimCurveNode*> FindNodesWithKeys(const KNyxProperty& property, const KNyxAnimLayer& first)
 {
     std::vector<KNyxAnimCurveNode*> nodes;
     const auto* stack = first.GetDstObject<KNyxAnimStack>();
@@ -66,13 +69,13 @@ std::vector<KNyxAnimCurveNode*> FindKeys(const KNyxProperty& property, const KNy
     return nodes;
 }
 
-void Replace(const KNyxProperty& property, const KNyxAnimLayer& first, KReplacedCurves& replaced)
+void NoteReplaced(const KNyxProperty& property, const KNyxAnimLayer& first, KReplacedCurves& replaced)
 {
-    for (KNyxAnimCurveNode* node : FindKeys(property, first))
+    for (KNyxAnimCurveNode* node : FindNodesWithKeys(property, first))
         replaced.Add(property, *node);
 }
 
-/// Layers make nodes in scenes alone, but libraries hold motion as well.
+/// KNyxAnimLayer creates curve nodes only in scenes, but libraries hold motion, too.
 KNyxAnimCurveNode* CreateCurveNode(KNyxAnimLayer& layer, KNyxProperty& property)
 {
     KNyxAnimCurveNode* node = layer.CreateCurveNode(&property);
@@ -83,8 +86,8 @@ KNyxAnimCurveNode* CreateCurveNode(KNyxAnimLayer& layer, KNyxProperty& property)
     return node;
 }
 
-/// Gives the layer the channel's keys, and one at the start for each pose. What the layer has already stays,
-/// and with it the further layers. Returns whether the layer holds all keys.
+/// Gives the layer the channel's keys, and one at the start for each pose. If the layer has the same curves
+/// already, nothing changes. Returns whether the layer holds all keys.
 bool CopyChannel(const KFCurveNode& channel, const std::vector<KFCurve*>& poses, KNyxProperty& property,
                  KNyxAnimLayer& layer, KTime start, KReplacedCurves& replaced)
 {
@@ -98,8 +101,8 @@ bool CopyChannel(const KFCurveNode& channel, const std::vector<KFCurve*>& poses,
     if (poses.empty() &&
         std::ranges::equal(curves, own.mCurves, [](auto* a, auto* b) { return AreEqual(a, b); }))
         return isWhole;
-    Replace(property, layer, replaced);
-    const bool hasOwn = HasKeys(own.mCurves) || own.mHasOthers;
+    NoteReplaced(property, layer, replaced);
+    const bool hasOwn = HasKeys(own.mCurves) || own.mHasFurtherKeys;
     KNyxAnimCurveNode* node = own.mFirstNode && !hasOwn ? own.mFirstNode : CreateCurveNode(layer, property);
     const auto components = GetComponents(property);
     for (size_t i = 0; node && i < curves.size(); ++i) {
@@ -124,7 +127,7 @@ KNyxAnimLayer* FindOrCreateLayer(KNyxDocument& document, const char* takeName)
     return layer ? layer : KNyxAnimLayer::Create(stack, "Base");
 }
 
-/// Returns whether the layer, which is made when something needs it, holds all keys of the take.
+/// Creates the layer when a property needs it. Returns whether it holds all keys of the take.
 bool CopyTake(const KNyxTakeNode& take, const std::vector<KNyxProperty>& properties, KNyxDocument& document,
               KNyxAnimLayer*& layer, KTime start, KReplacedCurves& replaced)
 {
@@ -137,21 +140,21 @@ bool CopyTake(const KNyxTakeNode& take, const std::vector<KNyxProperty>& propert
             NeedsBaking(*channel) ? BakeChannel(*channel, GetAngleRules(*property.GetNyxObject())) : nullptr;
         const KFCurveNode& plain = baked ? *baked : *channel;
         const std::vector<KFCurve*> poses = FindPoses(plain, property, kPrecisionOfCurves);
-        const bool comesFirst = ComesBeforeStack(channel);
-        if (!comesFirst && poses.empty())
+        const bool isKeyed = HasOrHadKeys(channel);
+        if (!isKeyed && poses.empty())
             continue;
         layer = layer ? layer : FindOrCreateLayer(document, take.GetName());
-        if (!comesFirst && !FindKeys(property, *layer).empty())
+        if (!isKeyed && !FindNodesWithKeys(property, *layer).empty())
             continue; // a pose alone replaces no keys
         if (CountKeys(channel) == 0 && poses.empty())
-            Replace(property, *layer, replaced);
+            NoteReplaced(property, *layer, replaced);
         else if (CopyChannel(plain, poses, property, *layer, start, replaced))
             count += CountKeys(channel);
     }
     return count == CountKeys(take.FindKFCurveNode());
 }
 
-/// The document and those inside, but for scenes: these have stacks of their own.
+/// The document and all documents inside it except scenes, which have stacks of their own.
 std::vector<const KNyxDocument*> FindAnimatedDocuments(const KNyxDocument& outer)
 {
     std::vector<const KNyxDocument*> documents = {&outer};
@@ -223,11 +226,10 @@ bool KReplacedCurves::Has(const KNyxProperty& property, const KNyxObject& source
     return std::any_of(first, last, [&](const auto& replaced) { return replaced.second == property; });
 }
 
-// Both guards are complete before their work begins: when it fails, their destructors undo it.
-
+// The object is complete when AddTakes begins, so the destructor runs even if that throws.
 KTakeStacks::KTakeStacks(KNyxDocument& document) : KTakeStacks()
 {
-    // What is made for an object joins its document.
+    // New curve nodes and curves join the document of the object that they animate.
     std::vector<std::pair<const KNyxDocument*, int>> memberCounts;
     for (const KNyxDocument* home : FindAnimatedDocuments(document))
         memberCounts.emplace_back(home, home->GetMemberCount());
@@ -248,11 +250,11 @@ KTakeStacks::KTakeStacks(KNyxDocument& document) : KTakeStacks()
 
 KTakeStacks::~KTakeStacks()
 {
-    // The last one first: no list of members has to close a gap then.
+    // From the last to the first, which leaves no gaps in the lists of members.
     while (!mObjects.empty())
         mObjects.pop_back();
     for (const auto& [stack, former] : mDescribedStacks) {
-        if (stack) // unless a host has ended it
+        if (stack) // null if the host has destroyed it
             SetDescription(*stack, former);
     }
 }
@@ -261,7 +263,7 @@ void KTakeStacks::AddTakes(KNyxDocument& document)
 {
     const KMemoryWatch watch;
     std::unordered_map<KString, KNyxAnimLayer*> layers;
-    for (const KNyxTakeInfo& info : ListTakeInfos(document)) // also of those without keys
+    for (const KNyxTakeInfo& info : ListTakeInfos(document)) // also of takes without keys
         layers[info.mName] = FindOrCreateLayer(document, info.mName);
     const std::vector<KNyxTakeNodeContainer*> objects = FindObjectsWithTakes(document);
     KKeySpans spans;
