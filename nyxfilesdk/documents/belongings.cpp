@@ -65,68 +65,6 @@ void VisitLayers(const KNyxLayerContainer& geometry, const KVisit& visit)
     }
 }
 
-/// While an object is moved, its belongings are on their way.
-thread_local bool gIsMoving = false;
-
-/// Where an object was before it was taken out there alone: its belongings stayed, or else who tells of it.
-/// Null when nobody did.
-const KNyxDocument* FindFormerHome(const KNyxObject& object, const KNyxDocument& document);
-
-/// False when it stays, or leaves for no document.
-bool MoveAlone(KNyxObject& object, KNyxDocument* document)
-{
-    KNyxDocument* home = object.GetDocument();
-    if (document == home)
-        return false;
-    if (home && !object.DisconnectDstObject(home))
-        return false;
-    const bool isMoved =
-        document && (object.IsConnectedDstObject(document) || object.ConnectDstObject(document));
-    if (!isMoved || KEndingGuard::HasEnded(&object) || KEndingGuard::HasEnded(document))
-        return false;
-    ForgetFolders(object);
-    if (auto* curves = KNyxCast<KNyxAnimCurveNode>(&object))
-        MoveToMatchingLayers(*curves, *document);
-    else if (auto* animated = KNyxCast<KNyxTakeNodeContainer>(&object);
-             animated && animated->GetTakeNodeCount() > 1) {
-        if (const KNyxDocument* former = home ? home : FindFormerHome(object, *document))
-            BringTakeInfos(*animated, *former, *document);
-    }
-    return true;
-}
-
-/// A long chain of belongings must not fill the stack, so they wait in a list.
-template <class Test>
-void Move(KNyxObject& object, KNyxDocument* document, Test goesAlong)
-{
-    struct KMoving
-    {
-        const bool before = std::exchange(gIsMoving, true);
-        ~KMoving() { gIsMoving = before; }
-    } const moving;
-    if (!MoveAlone(object, document))
-        return;
-    std::vector<KNyxObject*> waiting;
-    auto addBelongings = [&](const KNyxObject& moved) {
-        const size_t first = waiting.size();
-        ForEachBelonging(moved, [&](KNyxObject& belonging) { waiting.push_back(&belonging); });
-        std::reverse(waiting.begin() + ptrdiff_t(first), waiting.end());
-    };
-    addBelongings(object);
-    while (!waiting.empty()) {
-        KNyxObject& next = *waiting.back();
-        waiting.pop_back();
-        if (KEndingGuard::HasEnded(&next) || next.GetDocument() == document || !goesAlong(next))
-            continue;
-        const bool isDocument = next.GetClassId().Is(KNyxClassKind::eDocument);
-        if (!isDocument && !MoveAlone(next, document))
-            continue;
-        next.SetDocument(document); // moves a document; others hear of it only
-        if (!isDocument)
-            addBelongings(next);
-    }
-}
-
 bool LiesIn(const KNyxDocument* inner, const KNyxDocument& outer)
 {
     while (inner && inner != &outer)
@@ -200,20 +138,6 @@ void ForEachFollower(const KNyxNode& node, Function function)
         visit(root.GetSrc(i));
 }
 
-const KNyxDocument* FindFormerHome(const KNyxObject& object, const KNyxDocument& document)
-{
-    const KNyxDocument* home = nullptr;
-    auto look = [&](const KNyxObject& left) {
-        const KNyxDocument* place = left.GetDocument();
-        if (!home && place != &document)
-            home = place;
-    };
-    ForEachBelonging(object, look);
-    if (!home && object.GetClassId().Is(KNyxClassKind::eNode))
-        ForEachFollower(static_cast<const KNyxNode&>(object), look);
-    return home;
-}
-
 /// Whether the test holds for any that the follower tells of: nodes, and in a group other followers as well.
 template <class Test>
 bool TellsOfAny(const KNyxObject& follower, Test test)
@@ -258,6 +182,107 @@ KNyxObject* AsShaded(const KNyxProperty& end)
     const bool isShaded = object && !object->GetClassId().Is(KNyxClassKind::eDocument) &&
                           !object->Is(KNyxBindingTableBase::ClassId);
     return isShaded ? object : nullptr;
+}
+
+const KNyxDocument* FindFormerHome(const KNyxObject& object, const KNyxDocument& document)
+{
+    const KNyxDocument* home = nullptr;
+    auto look = [&](const KNyxObject& left) {
+        const KNyxDocument* place = left.GetDocument();
+        if (!home && place != &document)
+            home = place;
+    };
+    ForEachBelonging(object, look);
+    if (!home && object.GetClassId().Is(KNyxClassKind::eNode))
+        ForEachFollower(static_cast<const KNyxNode&>(object), look);
+    return home;
+}
+
+/// While an object is moved, its belongings are on their way.
+thread_local bool gIsMoving = false;
+
+/// False when it stays, or leaves for no document.
+bool MoveAlone(KNyxObject& object, KNyxDocument* document)
+{
+    KNyxDocument* home = object.GetDocument();
+    if (document == home)
+        return false;
+    if (home && !object.DisconnectDstObject(home))
+        return false;
+    const bool isMoved =
+        document && (object.IsConnectedDstObject(document) || object.ConnectDstObject(document));
+    if (!isMoved || KEndingGuard::HasEnded(&object) || KEndingGuard::HasEnded(document))
+        return false;
+    ForgetFolders(object);
+    if (auto* curves = KNyxCast<KNyxAnimCurveNode>(&object))
+        MoveToMatchingLayers(*curves, *document);
+    else if (auto* animated = KNyxCast<KNyxTakeNodeContainer>(&object);
+             animated && animated->GetTakeNodeCount() > 1) {
+        if (const KNyxDocument* former = home ? home : FindFormerHome(object, *document))
+            BringTakeInfos(*animated, *former, *document);
+    }
+    return true;
+}
+
+/// A long chain of belongings must not fill the stack, so they wait in a list.
+template <class Test>
+void Move(KNyxObject& object, KNyxDocument* document, Test goesAlong)
+{
+    struct KMoving
+    {
+        const bool before = std::exchange(gIsMoving, true);
+        ~KMoving() { gIsMoving = before; }
+    } const moving;
+    if (!MoveAlone(object, document))
+        return;
+    std::vector<KNyxObject*> waiting;
+    auto addBelongings = [&](const KNyxObject& moved) {
+        const size_t first = waiting.size();
+        ForEachBelonging(moved, [&](KNyxObject& belonging) { waiting.push_back(&belonging); });
+        std::reverse(waiting.begin() + ptrdiff_t(first), waiting.end());
+    };
+    addBelongings(object);
+    while (!waiting.empty()) {
+        KNyxObject& next = *waiting.back();
+        waiting.pop_back();
+        if (KEndingGuard::HasEnded(&next) || next.GetDocument() == document || !goesAlong(next))
+            continue;
+        const bool isDocument = next.GetClassId().Is(KNyxClassKind::eDocument);
+        if (!isDocument && !MoveAlone(next, document))
+            continue;
+        next.SetDocument(document); // moves a document; others hear of it only
+        if (!isDocument)
+            addBelongings(next);
+    }
+}
+
+/// Those of the nodes, which have left home, go after the last of theirs.
+void MoveFollowers(const std::vector<const KNyxNode*>& nodes, const KNyxDocument& home,
+                   KNyxDocument& document)
+{
+    std::vector<KNyxObject*> followers;
+    std::unordered_set<const KNyxObject*> known;
+    for (const KNyxNode* node : nodes) {
+        ForEachFollower(*node, [&](KNyxObject& follower) {
+            if (follower.GetDocument() == &home && known.insert(&follower).second)
+                followers.push_back(&follower);
+        });
+    }
+    for (size_t i = 0; i < followers.size(); ++i) {
+        KNyxObject& follower = *followers[i];
+        if (follower.GetDocument() != &home || HasNodesIn(home, follower))
+            continue;
+        Move(follower, &document, [&](const KNyxObject& belonging) {
+            const kNyxClassId classId = belonging.GetClassId();
+            // Documents, and stacks with their layers, stay also where a set has them.
+            if (classId.Is(KNyxClassKind::eNode) ||
+                (classId.Is(KNyxCollection::ClassId) && !IsGroup(belonging)))
+                return false;
+            return !IsNeededAtHome(belonging, &document) &&
+                   (!IsFollower(belonging) || !HasNodesIn(home, belonging));
+        });
+        ForEachGroup(follower, [&](KNyxObject& group) { followers.push_back(&group); });
+    }
 }
 
 /// The document of a user outside the one that the object lies in.
@@ -320,35 +345,6 @@ std::unordered_map<const KNyxObject*, KNyxDocument*> FindLayersElsewhere(const K
             VisitLayers(*geometry, [&](const KNyxObject& object) { users.emplace(&object, document); });
     }
     return users;
-}
-
-/// Those of the nodes, which have left home, go after the last of theirs.
-void MoveFollowers(const std::vector<const KNyxNode*>& nodes, const KNyxDocument& home,
-                   KNyxDocument& document)
-{
-    std::vector<KNyxObject*> followers;
-    std::unordered_set<const KNyxObject*> known;
-    for (const KNyxNode* node : nodes) {
-        ForEachFollower(*node, [&](KNyxObject& follower) {
-            if (follower.GetDocument() == &home && known.insert(&follower).second)
-                followers.push_back(&follower);
-        });
-    }
-    for (size_t i = 0; i < followers.size(); ++i) {
-        KNyxObject& follower = *followers[i];
-        if (follower.GetDocument() != &home || HasNodesIn(home, follower))
-            continue;
-        Move(follower, &document, [&](const KNyxObject& belonging) {
-            const kNyxClassId classId = belonging.GetClassId();
-            // Documents, and stacks with their layers, stay also where a set has them.
-            if (classId.Is(KNyxClassKind::eNode) ||
-                (classId.Is(KNyxCollection::ClassId) && !IsGroup(belonging)))
-                return false;
-            return !IsNeededAtHome(belonging, &document) &&
-                   (!IsFollower(belonging) || !HasNodesIn(home, belonging));
-        });
-        ForEachGroup(follower, [&](KNyxObject& group) { followers.push_back(&group); });
-    }
 }
 
 } // namespace
@@ -433,26 +429,6 @@ void MoveToDocument(KNyxObject& object, KNyxDocument* document)
         MoveFollowers(nodes, *former, *document);
 }
 
-void NoteParting(KNyxObject& object, const KNyxDocument& home)
-{
-    if (const KNyxObject* original = object.GetReferenceTo();
-        original && LiesIn(original->GetDocument(), home))
-        KNyxObjectInternal::Of(object).mHasLeftOriginal = true;
-    for (int i = 0, count = object.GetReferencedByCount(); i < count; ++i) {
-        if (KNyxObject* instance = object.GetReferencedBy(i); LiesIn(instance->GetDocument(), home))
-            KNyxObjectInternal::Of(*instance).mHasLeftOriginal = true;
-    }
-}
-
-bool HasLeftOriginal(const KNyxObject& object)
-{
-    if (!KNyxObjectInternal::Of(const_cast<KNyxObject&>(object)).mHasLeftOriginal)
-        return false;
-    KNyxObject* original = object.GetReferenceTo();
-    const KNyxDocument* file = original ? original->GetRootDocument() : nullptr;
-    return file && !file->Is(KNyxLibrary::ClassId);
-}
-
 void FetchBelongings(KNyxObject& node, KNyxDocument& document)
 {
     const KNyxProperty& root = node.GetRootProperty();
@@ -483,6 +459,26 @@ void FetchBelongings(KNyxObject& node, KNyxDocument& document)
     }
     if (!guard.HasEnded(&node) && !guard.HasEnded(former) && !guard.HasEnded(&document))
         MoveFollowers({static_cast<KNyxNode*>(&node)}, *former, document);
+}
+
+void NoteParting(KNyxObject& object, const KNyxDocument& home)
+{
+    if (const KNyxObject* original = object.GetReferenceTo();
+        original && LiesIn(original->GetDocument(), home))
+        KNyxObjectInternal::Of(object).mHasLeftOriginal = true;
+    for (int i = 0, count = object.GetReferencedByCount(); i < count; ++i) {
+        if (KNyxObject* instance = object.GetReferencedBy(i); LiesIn(instance->GetDocument(), home))
+            KNyxObjectInternal::Of(*instance).mHasLeftOriginal = true;
+    }
+}
+
+bool HasLeftOriginal(const KNyxObject& object)
+{
+    if (!KNyxObjectInternal::Of(const_cast<KNyxObject&>(object)).mHasLeftOriginal)
+        return false;
+    KNyxObject* original = object.GetReferenceTo();
+    const KNyxDocument* file = original ? original->GetRootDocument() : nullptr;
+    return file && !file->Is(KNyxLibrary::ClassId);
 }
 
 void HandOverMembers(KNyxDocument& document)
