@@ -25,15 +25,13 @@
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 
-#include <cstdint>
-#include <numeric>
+#include <bit>
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>
 
-// What belongs to an object goes where it goes, unless somebody at home needs it. Followers only tell of
-// nodes: constraints, characters, poses, sets and containers. They go after the last of their nodes. Sets and
-// containers, the groups, may tell of other followers too.
+// The rules are in the header. "Home" is the document that an object leaves. Sets and containers are called
+// groups here: they refer to other followers as well as to nodes.
 
 namespace nyxsdk_cm_infra
 {
@@ -56,7 +54,7 @@ void VisitElement(const KNyxLayerElementTemplate<T*>* element, const KVisit& vis
 void VisitLayers(const KNyxLayerContainer& geometry, const KVisit& visit)
 {
     for (int i = 0; const KNyxLayer* layer = geometry.GetLayer(i); ++i) {
-        // Others only show what the node has.
+        // Other elements only show the materials of the node.
         if (const auto* materials = layer->GetMaterials(); materials && materials->WasGivenMaterials())
             VisitElement(materials, visit);
         for (int type = KNyxLayerElement::eFirstTextureChannel; type < KNyxLayerElement::eElementTypeCount;
@@ -72,19 +70,18 @@ bool LiesIn(const KNyxDocument* inner, const KNyxDocument& outer)
     return inner;
 }
 
-/// Whether the test holds for any number below the count. Those who share something mostly leave it in order,
-/// the first or the last one first. Leaps find those that are left in any other order, too.
+/// Whether the test holds for any index. Tries indices far apart first: nodes that share a material leave in
+/// any order, and a search from one end would pass all that have left.
 template <class Test>
 bool IsAny(int count, Test test)
 {
-    if (count > 0 && test(count - 1))
+    if (count > 0 && (test(count - 1) || test(0)))
         return true;
-    int leap = std::max(1, int(count * 0.618));
-    while (std::gcd(leap, count) != 1)
-        ++leap;
-    for (int64_t i = 0, place = 0; i < count; ++i, place = (place + leap) % count) {
-        if (test(int(place)))
-            return true;
+    for (size_t step = std::bit_floor(size_t(count)); step > 0; step /= 2) {
+        for (size_t i = step; i < size_t(count); i += 2 * step) {
+            if (test(int(i)))
+                return true;
+        }
     }
     return false;
 }
@@ -95,7 +92,7 @@ bool IsRootNode(const KNyxObject& object, const KNyxDocument& home)
            static_cast<const KNyxScene&>(home).GetRootNode() == &object;
 }
 
-/// Whether it is a set or a container, of nodes or of such as tell of nodes.
+/// Whether the object is a set or a container.
 bool IsGroup(const KNyxObject& object)
 {
     const kNyxClassId classId = object.GetClassId();
@@ -104,8 +101,7 @@ bool IsGroup(const KNyxObject& object)
             !classId.Is(KNyxAnimStack::ClassId) && !classId.Is(KNyxAnimLayer::ClassId));
 }
 
-/// Whether the object tells of nodes without belonging to them: as constraint, character, pose, set or
-/// container.
+/// Whether the object is a constraint, character, pose, set or container.
 bool IsFollower(const KNyxObject& object)
 {
     const kNyxClassId classId = object.GetClassId();
@@ -138,15 +134,15 @@ void ForEachFollower(const KNyxNode& node, Function function)
         visit(root.GetSrc(i));
 }
 
-/// Whether the test holds for any that the follower tells of: nodes, and in a group other followers as well.
+/// Whether the test holds for any node that the follower refers to, or for any follower in a group.
 template <class Test>
-bool TellsOfAny(const KNyxObject& follower, Test test)
+bool RefersToAny(const KNyxObject& follower, Test test)
 {
     const bool isGroup = IsGroup(follower);
     auto isOne = [&](const KNyxObject* object) {
         return object &&
                (object->GetClassId().Is(KNyxClassKind::eNode) || (isGroup && IsFollower(*object))) &&
-               test(*object);
+               test(object);
     };
     if (const auto* pose = KNyxCast<KNyxPose>(&follower)) {
         auto isNode = [&](int i) { return isOne(pose->GetNode(i)); };
@@ -165,17 +161,16 @@ bool TellsOfAny(const KNyxObject& follower, Test test)
     return false;
 }
 
-/// Whether the follower stays for any of those it tells of. The root of a scene never leaves it.
+/// Whether the follower stays at home. It doesn't stay for the root node, which never leaves its scene.
 bool HasNodesIn(const KNyxDocument& home, const KNyxObject& follower)
 {
-    auto isAtHome = [&](const KNyxObject& object) {
-        return object.GetDocument() == &home && !IsRootNode(object, home);
-    };
-    return TellsOfAny(follower, isAtHome);
+    return RefersToAny(follower, [&](const KNyxObject* object) {
+        return object->GetDocument() == &home && !IsRootNode(*object, home);
+    });
 }
 
-/// What the implementation shades: hosts connect such objects into it, descriptions it into them. Null for
-/// any other end of its connections.
+/// The object at the other end of an implementation's connection, if the implementation shades it. Such
+/// connections exist in both directions.
 KNyxObject* AsShaded(const KNyxProperty& end)
 {
     KNyxObject* object = end.GetNyxObject();
@@ -184,6 +179,8 @@ KNyxObject* AsShaded(const KNyxProperty& end)
     return isShaded ? object : nullptr;
 }
 
+/// Where an object came from that was taken out of its document alone: its belongings or followers are still
+/// there. Null if it has none.
 const KNyxDocument* FindFormerHome(const KNyxObject& object, const KNyxDocument& document)
 {
     const KNyxDocument* home = nullptr;
@@ -198,10 +195,10 @@ const KNyxDocument* FindFormerHome(const KNyxObject& object, const KNyxDocument&
     return home;
 }
 
-/// While an object is moved, its belongings are on their way.
+/// While Move runs, which brings the belongings itself.
 thread_local bool gIsMoving = false;
 
-/// False when it stays, or leaves for no document.
+/// Moves the object without its belongings. Returns whether it has joined the document by this.
 bool MoveAlone(KNyxObject& object, KNyxDocument* document)
 {
     KNyxDocument* home = object.GetDocument();
@@ -224,7 +221,7 @@ bool MoveAlone(KNyxObject& object, KNyxDocument* document)
     return true;
 }
 
-/// A long chain of belongings must not fill the stack, so they wait in a list.
+/// Moves the object, and along with each moved object those of its belongings for which the test holds.
 template <class Test>
 void Move(KNyxObject& object, KNyxDocument* document, Test goesAlong)
 {
@@ -256,7 +253,7 @@ void Move(KNyxObject& object, KNyxDocument* document, Test goesAlong)
     }
 }
 
-/// Those of the nodes, which have left home, go after the last of theirs.
+/// For nodes that have left home: their followers go along, unless they refer to other nodes there.
 void MoveFollowers(const std::vector<const KNyxNode*>& nodes, const KNyxDocument& home,
                    KNyxDocument& document)
 {
@@ -274,7 +271,7 @@ void MoveFollowers(const std::vector<const KNyxNode*>& nodes, const KNyxDocument
             continue;
         Move(follower, &document, [&](const KNyxObject& belonging) {
             const kNyxClassId classId = belonging.GetClassId();
-            // Documents, and stacks with their layers, stay also where a set has them.
+            // A set may hold documents, stacks and layers, but doesn't take them along.
             if (classId.Is(KNyxClassKind::eNode) ||
                 (classId.Is(KNyxCollection::ClassId) && !IsGroup(belonging)))
                 return false;
@@ -285,55 +282,42 @@ void MoveFollowers(const std::vector<const KNyxNode*>& nodes, const KNyxDocument
     }
 }
 
-/// The document of a user outside the one that the object lies in.
+/// Another document that uses the object, outside of home. Null if there is none.
 KNyxDocument* FindUserElsewhere(const KNyxObject& object, const KNyxDocument& home)
 {
-    if (const auto* shape = KNyxCast<KNyxShape>(&object)) {
-        for (const KNyxGeometry* geometry : shape->GetGeometries()) {
-            KNyxDocument* document = geometry->GetDocument();
-            if (document && !LiesIn(document, home))
-                return document;
-        }
-    }
+    KNyxDocument* document = nullptr;
+    auto isElsewhere = [&](const KNyxObject* user) {
+        document = user ? user->GetDocument() : nullptr;
+        return document && !LiesIn(document, home);
+    };
+    if (const auto* shape = KNyxCast<KNyxShape>(&object);
+        shape && std::ranges::any_of(shape->GetGeometries(), isElsewhere))
+        return document;
     const KNyxProperty& root = object.GetRootProperty();
     for (int i = 0; object.Is(KNyxImplementation::ClassId) && i < root.GetSrcCount(); ++i) {
-        const KNyxObject* user = AsShaded(root.GetSrc(i));
-        KNyxDocument* document = user ? user->GetDocument() : nullptr;
-        if (document && !LiesIn(document, home))
+        if (isElsewhere(AsShaded(root.GetSrc(i))))
             return document;
     }
     for (int i = 0, count = root.GetDstCount(); i < count; ++i) {
         const KNyxObject* user = root.GetDst(i).GetNyxObject();
-        KNyxDocument* document = user ? user->GetDocument() : nullptr;
-        if (document && document != &home && !LiesIn(document, home) && !user->Is(KNyxCollection::ClassId) &&
-            !IsFollower(*user) && !user->Is(KNyxImplementation::ClassId) &&
-            !user->Is(KNyxBindingTableBase::ClassId))
+        if (isElsewhere(user) && !user->Is(KNyxCollection::ClassId) && !IsFollower(*user) &&
+            !user->Is(KNyxImplementation::ClassId) && !user->Is(KNyxBindingTableBase::ClassId))
             return document;
     }
-    if (!IsFollower(object))
-        return nullptr;
-    // Nodes that live on elsewhere keep their poses, sets and characters, but a constraint needs both its
-    // ends.
-    KNyxDocument* found = nullptr;
-    const bool needsAll =
+    // Nodes elsewhere keep their followers, but a constraint only if it has no nodes at home.
+    const bool isConstraint =
         object.GetClassId().Is(KNyxClassKind::eConstraint) && !object.Is(KNyxCharacter::ClassId);
-    if (!needsAll || !HasNodesIn(home, object)) {
-        TellsOfAny(object, [&](const KNyxObject& told) {
-            KNyxDocument* document = told.GetDocument();
-            found = document && !LiesIn(document, home) ? document : nullptr;
-            return found != nullptr;
-        });
-    }
-    return found;
+    const bool mayLeave = IsFollower(object) && !(isConstraint && HasNodesIn(home, object));
+    return mayLeave && RefersToAny(object, isElsewhere) ? document : nullptr;
 }
 
-/// Layers have textures without a connection. They watch them, which few others do.
+/// Layers refer to textures by weak pointers, without a connection. Few textures have such pointers.
 bool MayBeInLayers(KNyxObject& object)
 {
     return object.GetClassId().Is(KNyxClassKind::eTexture) && KNyxObjectInternal::Of(object).mWeakPointers;
 }
 
-/// The document of a geometry outside that one for each texture that its layers have.
+/// For each texture in the layers of a geometry outside of home: the document of that geometry.
 std::unordered_map<const KNyxObject*, KNyxDocument*> FindLayersElsewhere(const KNyxDocument& home)
 {
     std::unordered_map<const KNyxObject*, KNyxDocument*> users;
@@ -416,7 +400,7 @@ void MoveToDocument(KNyxObject& object, KNyxDocument* document)
     };
     noteNode(object);
     Move(object, document, [&](const KNyxObject& belonging) {
-        // A document may be connected into what it holds, and is not drawn after that.
+        // A document may be connected into one of its own members, but doesn't go along with that.
         if (belonging.GetClassId().Is(KNyxClassKind::eDocument))
             return belonging.GetDocument() == home &&
                    !LiesIn(home, static_cast<const KNyxDocument&>(belonging));
@@ -434,7 +418,8 @@ void FetchBelongings(KNyxObject& node, KNyxDocument& document)
     const KNyxProperty& root = node.GetRootProperty();
     const bool isNew = root.GetSrcCount() == 0 && root.GetDstCount() == 1 &&
                        KNyxNode_internal::KNyxNodeData::Of(static_cast<KNyxNode&>(node)).mPoses.empty();
-    // The root comes back to a scene that was emptied. What is still below it there may have gone elsewhere.
+    // The root node joins its scene again when that was emptied. Children that are elsewhere by then stay
+    // there.
     if (gIsMoving || isNew || IsRootNode(node, document))
         return;
     const KNyxDocument* former = FindFormerHome(node, document);
@@ -451,7 +436,7 @@ void FetchBelongings(KNyxObject& node, KNyxDocument& document)
     for (KNyxObject* belonging : left) {
         if (guard.HasEnded(belonging) || guard.HasEnded(&document))
             continue;
-        // A geometry that has a document refuses the call.
+        // Not SetDocument for all: a geometry refuses that if it has a document.
         if (belonging->GetClassId().Is(KNyxClassKind::eDocument))
             belonging->SetDocument(&document);
         else
@@ -493,7 +478,7 @@ void HandOverMembers(KNyxDocument& document)
         KNyxObject* member = source.IsRoot() ? source.GetNyxObject() : nullptr;
         if (!member)
             continue;
-        // Instances elsewhere inherit its names, which have counted from here.
+        // Instances elsewhere inherit its relative paths, which count from this document's folder.
         if (member->GetReferencedByCount() > 0)
             KeepFiles(*member, GetFolders(*member), {});
         const kNyxClassId classId = member->GetClassId();
@@ -512,7 +497,7 @@ void HandOverMembers(KNyxDocument& document)
     for (size_t i = 0; i < used.size(); ++i) {
         const auto [member, user] = used[i];
         if (member->GetDocument() != &document || guard.HasEnded(user))
-            continue; // the member has ended, or went along with another one
+            continue; // the member has ended, or has gone along with another member
         const bool isGroup = IsGroup(*member);
         Move(*member, user, [&](const KNyxObject& belonging) {
             const KNyxDocument* home = belonging.GetDocument();
