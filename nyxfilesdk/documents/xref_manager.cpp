@@ -215,8 +215,8 @@ KString KNyxXRefManager::GetFullUrl(const KString& url, const std::vector<KStrin
     if (GetResolvedUrl(url, folders, path))
         return path;
     // A missing file belongs beside that of the document, and not among the media from inside it.
-    const KString place = GetPlace(folders);
-    return place.IsEmpty() ? url : KFullPath(MakeFullPathNoClean(place, url));
+    const KString folder = GetFileFolder(folders);
+    return folder.IsEmpty() ? url : KFullPath(MakeFullPathNoClean(folder, url));
 }
 
 /// Empty when the URL leads nowhere.
