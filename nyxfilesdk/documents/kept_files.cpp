@@ -47,7 +47,7 @@ enum EPaths { eAllPaths, eFullPaths };
 
 /// Calls the function with each text of paths, as in "a.png|b.png", and stores it if that returns true.
 template <class Function>
-void ForEachText(KNyxObject& object, Function function, EPaths paths = eAllPaths)
+void ForEachText(KNyxObject& object, EPaths paths, Function function)
 {
     auto update = [&](KString text, auto store) {
         if (!text.IsEmpty() && function(text))
@@ -137,7 +137,7 @@ KString GetFileFolder(const KFolders& folders)
 
 void ChangeFileNames(KNyxObject& object, const std::function<bool(KString& name)>& change)
 {
-    ForEachText(object, [&](KString& text) { return ReplacePaths(text, change); });
+    ForEachText(object, eAllPaths, [&](KString& text) { return ReplacePaths(text, change); });
 }
 
 std::map<KString, KString> KeepFiles(KNyxObject& object, const KFolders& formerFolders,
@@ -145,7 +145,7 @@ std::map<KString, KString> KeepFiles(KNyxObject& object, const KFolders& formerF
 {
     std::map<KString, KString> formerTexts;
     const KNyxXRefManager& xrefs = object.GetNyxSdkManager()->GetXRefManager();
-    ForEachText(object, [&](KString& text) {
+    ForEachText(object, eAllPaths, [&](KString& text) {
         const KString former = text;
         const bool isChanged =
             ReplacePaths(text, [&](KString& path) { return KeepFile(path, xrefs, formerFolders, folders); });
@@ -158,7 +158,7 @@ std::map<KString, KString> KeepFiles(KNyxObject& object, const KFolders& formerF
 
 void RevertNames(KNyxObject& object, const std::map<KString, KString>& formerTexts)
 {
-    ForEachText(object, [&](KString& text) {
+    ForEachText(object, eAllPaths, [&](KString& text) {
         const auto former = formerTexts.find(text);
         if (former == formerTexts.end())
             return false;
@@ -237,14 +237,9 @@ void KKeptFiles::NameCopies() const
         const KString folder = GetFileFolder(KNyxXRefManager::GetFolders(document));
         if (formerFolder.IsEmpty() || formerFolder == folder)
             continue;
+        auto replace = [&](KString& path) { return ReplaceByCopy(path, formerFolder, folder); };
         for (int i = 0; KNyxObject* member = document->GetMember(i); ++i)
-            ForEachText(
-                *member,
-                [&](KString& text) {
-                    return ReplacePaths(
-                        text, [&](KString& path) { return ReplaceByCopy(path, formerFolder, folder); });
-                },
-                eFullPaths);
+            ForEachText(*member, eFullPaths, [&](KString& text) { return ReplacePaths(text, replace); });
     }
 }
 

@@ -122,16 +122,13 @@ inline void AddKeys(KKeySpans& spans, const KNyxTakeNodeContainer& object)
     }
 }
 
-/// The span of the keys stands for one that was never set.
-inline KTimeSpan OrKeys(const KTimeSpan& span, const KKeySpan& keys)
-{
-    return span == KTimeSpan() && keys.HasKeys() ? keys : span;
-}
-
+/// Spans that were never set become those of the keys.
 inline void FillSpans(KNyxTakeInfo& info, const KKeySpan& keys)
 {
-    info.mLocalTimeSpan = OrKeys(info.mLocalTimeSpan, keys);
-    info.mReferenceTimeSpan = OrKeys(info.mReferenceTimeSpan, keys);
+    for (KTimeSpan* span : {&info.mLocalTimeSpan, &info.mReferenceTimeSpan}) {
+        if (*span == KTimeSpan() && keys.HasKeys())
+            *span = keys;
+    }
 }
 
 } // namespace nyxsdk_cm_infra

@@ -77,14 +77,10 @@ std::vector<KString> NameTakes(const std::vector<KNyxAnimStack*>& stacks, const 
     return names;
 }
 
-/// The order of a node's local rotation, as channels store it. XYZ for other objects.
-int GetOrderOfAngles(const KNyxObject& object)
+/// The order of the node's local rotation, as channels store it.
+int GetOrderOfAngles(const KNyxNode& node)
 {
-    const auto* node = KNyxCast<KNyxNode>(&object);
-    if (!node)
-        return 0;
-    using KNyxNode_internal::KNyxNodeData;
-    const KQZTransform& transform = KNyxNodeData::GetTransform(*node).mTransform;
+    const KQZTransform& transform = KNyxNode_internal::KNyxNodeData::GetTransform(node).mTransform;
     const bool isUsed = transform.IsRotationActive() && !transform.GetRotationSpaceForLimitOnly();
     return isUsed ? transform.GetRotationSpace().GetRotationOrder().GetOrder() : 0;
 }
@@ -94,8 +90,8 @@ int GetOrderOfAngles(const KNyxObject& object)
 KAngleRules GetAngleRules(const KNyxObject& object)
 {
     using namespace KNyxNode_internal;
-    KAngleRules rules = {GetOrderOfAngles(object)};
     const auto* node = KNyxCast<KNyxNode>(&object);
+    KAngleRules rules = {node ? GetOrderOfAngles(*node) : 0};
     if (node && KNyxNodeData::GetTransform(*node).mTransform.GetRotationLimit().GetSomethingEnable())
         rules.mLimit = [node](KgeRVector& angles) {
             KNyxVector4 r(angles.x, angles.y, angles.z);
@@ -156,12 +152,6 @@ void DestroyWithMotion(KNyxAnimStack& stack)
     ending.emplace_back(&stack);
 }
 
-struct KStackTakes::KFormerCurrent
-{
-    KNyxWeakPointer<KNyxTakeNodeContainer> mObject;
-    int mIndex;
-};
-
 struct KStackTakes::KFormerTake
 {
     KNyxWeakPointer<KNyxTakeNodeContainer> mObject;
@@ -212,7 +202,7 @@ KStackTakes::KStackTakes(KNyxDocument& document, ETakes takes) : KStackTakes(&do
         if (!object)
             return;
         if (object->GetTakeNodeCount() > 1)
-            mCurrents.push_back({object, object->mCurrentTake});
+            mCurrentTakes.emplace_back(object, object->mCurrentTake);
         if (takes == eBakeTakes)
             BakeTakes(*object);
         if (object->GetTakeNodeCount() > 1)
@@ -237,8 +227,8 @@ KStackTakes::~KStackTakes()
             object->RemoveTakeNode(int(index));
         object->mTakes[0]->mPlaces = nullptr; // names may be others
     }
-    for (; !mCurrents.empty(); mCurrents.pop_back()) {
-        if (const auto& [object, index] = mCurrents.back(); object)
+    for (; !mCurrentTakes.empty(); mCurrentTakes.pop_back()) {
+        if (const auto& [object, index] = mCurrentTakes.back(); object)
             object->mCurrentTake = index;
     }
     mDocument.mCurrentTakeName = std::move(mCurrentName);
@@ -254,7 +244,7 @@ KNyxTakeNode& KStackTakes::Edit(KNyxTakeNodeContainer& object, const char* takeN
     object.MakeDefaultTake();
     const int index = object.FindTake(takeName);
     if (index < 0) {
-        mCurrents.push_back({&object, object.mCurrentTake});
+        mCurrentTakes.emplace_back(&object, object.mCurrentTake);
         mTakes.push_back({&object, object.mTakes.size(), nullptr});
         return *object.mTakes.emplace_back(std::make_unique<KNyxTakeNode>(takeName));
     }
@@ -361,9 +351,9 @@ void KStackTakes::AddStacks(KSpans& keys)
 
     // Objects that only have the default take keep it.
     mDocument.mCurrentTakeName = current;
-    for (const KFormerCurrent& former : mCurrents) {
-        if (former.mObject) // null if the host has destroyed it
-            former.mObject->mCurrentTake = std::max(former.mObject->FindTake(current), 0);
+    for (const auto& [object, index] : mCurrentTakes) {
+        if (object) // null if the host has destroyed it
+            object->mCurrentTake = std::max(object->FindTake(current), 0);
     }
     RaiseEditStamp();
 }

@@ -92,9 +92,8 @@ private:
 
 /// Writes stacks as takes. While it lives, the keys in the first layer of each stack are also in the take of
 /// the same name. If the document's current take doesn't exist, or is the default one without keys, the take
-/// of the first stack is current.
-///
-/// Its end also undoes what a writer has changed in the current takes and the take infos.
+/// of the first stack is current. Its end also undoes what a writer has changed in the current takes and the
+/// take infos.
 class KStackTakes
 {
 public:
@@ -114,7 +113,6 @@ public:
     const std::vector<std::pair<const KNyxAnimStack*, KString>>& GetNewNames() const { return mNewNames; }
 
 private:
-    struct KFormerCurrent;
     struct KFormerTake;
     struct KTake;
     struct KSpans;
@@ -139,7 +137,7 @@ private:
     KString mCurrentName;
     KError mError;
     std::vector<std::unique_ptr<KNyxTakeInfo>> mInfos;
-    std::vector<KFormerCurrent> mCurrents;
+    std::vector<std::pair<KNyxWeakPointer<KNyxTakeNodeContainer>, int>> mCurrentTakes;
     std::vector<KFormerTake> mTakes;
 };
 
