@@ -112,8 +112,8 @@ public:
 protected:
     KNyxDocument(KNyxSdkManager& manager, const char* name);
     ~KNyxDocument() override;
-    /// Copies the peripheral, the name of the current take and the take infos, but neither the document's name
-    /// nor its properties.
+    /// Copies the peripheral, the name of the current take and the take infos, but neither the document's
+    /// name nor its properties.
     KNyxDocument& operator=(const KNyxDocument& other);
 
     using KNyxCollection::Construct;
