@@ -25,7 +25,7 @@
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 
-#include <bit>
+#include <cstdint>
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>
@@ -70,20 +70,16 @@ bool LiesIn(const KNyxDocument* inner, const KNyxDocument& outer)
     return inner;
 }
 
-/// Whether the test holds for any index. Tries indices far apart first: nodes that share a material leave in
-/// any order, and a search from one end would pass all that have left.
+/// Whether the test holds for any index. Tries them in scattered order: nodes leave a shared material in any
+/// order, and a search from one end would pass all that have left.
 template <class Test>
 bool IsAny(int count, Test test)
 {
-    if (count > 0 && (test(count - 1) || test(0)))
-        return true;
-    for (size_t step = std::bit_floor(size_t(count)); step > 0; step /= 2) {
-        for (size_t i = step; i < size_t(count); i += 2 * step) {
-            if (test(int(i)))
-                return true;
-        }
-    }
-    return false;
+    constexpr uint64_t kPrime = 2654435761; // above all counts, so that its multiples reach each index once
+    bool isAny = count > 0 && test(count - 1); // nodes mostly leave from the first to the last
+    for (int i = 0; !isAny && i < count; ++i)
+        isAny = test(int(uint64_t(i) * kPrime % uint64_t(count)));
+    return isAny;
 }
 
 bool IsRootNode(const KNyxObject& object, const KNyxDocument& home)
