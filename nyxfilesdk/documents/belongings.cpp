@@ -63,6 +63,7 @@ void VisitLayers(const KNyxLayerContainer& geometry, const KVisit& visit)
     }
 }
 
+/// Also true for the outer document itself.
 bool LiesIn(const KNyxDocument* inner, const KNyxDocument& outer)
 {
     while (inner && inner != &outer)
@@ -191,7 +192,7 @@ const KNyxDocument* FindFormerHome(const KNyxObject& object, const KNyxDocument&
     return home;
 }
 
-/// While Move runs, which brings the belongings itself.
+/// Whether Move runs. It brings belongings along itself, so FetchBelongings has nothing to do.
 thread_local bool gIsMoving = false;
 
 /// Moves the object without its belongings. Returns whether it has joined the document by this.
@@ -228,7 +229,7 @@ void Move(KNyxObject& object, KNyxDocument* document, Test goesAlong)
     } const moving;
     if (!MoveAlone(object, document))
         return;
-    std::vector<KNyxObject*> waiting;
+    std::vector<KNyxObject*> waiting; // taken from the end
     auto addBelongings = [&](const KNyxObject& moved) {
         const size_t first = waiting.size();
         ForEachBelonging(moved, [&](KNyxObject& belonging) { waiting.push_back(&belonging); });
@@ -243,7 +244,7 @@ void Move(KNyxObject& object, KNyxDocument* document, Test goesAlong)
         const bool isDocument = next.GetClassId().Is(KNyxClassKind::eDocument);
         if (!isDocument && !MoveAlone(next, document))
             continue;
-        next.SetDocument(document); // moves a document; others hear of it only
+        next.SetDocument(document); // moves documents, and tells other classes that override it
         if (!isDocument)
             addBelongings(next);
     }
@@ -274,6 +275,7 @@ void MoveFollowers(const std::vector<const KNyxNode*>& nodes, const KNyxDocument
             return !IsNeededAtHome(belonging, &document) &&
                    (!IsFollower(belonging) || !HasNodesIn(home, belonging));
         });
+        // A group that the follower is in may have lost its last member by this.
         ForEachGroup(follower, [&](KNyxObject& group) { followers.push_back(&group); });
     }
 }
@@ -414,8 +416,7 @@ void FetchBelongings(KNyxObject& node, KNyxDocument& document)
     const KNyxProperty& root = node.GetRootProperty();
     const bool isNew = root.GetSrcCount() == 0 && root.GetDstCount() == 1 &&
                        KNyxNode_internal::KNyxNodeData::Of(static_cast<KNyxNode&>(node)).mPoses.empty();
-    // The root node joins its scene again when that was emptied. Children that are elsewhere by then stay
-    // there.
+    // An emptied scene gets its root node back. Former children that are elsewhere by now stay there.
     if (gIsMoving || isNew || IsRootNode(node, document))
         return;
     const KNyxDocument* former = FindFormerHome(node, document);
@@ -494,6 +495,7 @@ void HandOverMembers(KNyxDocument& document)
         const auto [member, user] = used[i];
         if (member->GetDocument() != &document || guard.HasEnded(user))
             continue; // the member has ended, or has gone along with another member
+        // Nodes, documents, followers and the members of a group don't go along.
         const bool isGroup = IsGroup(*member);
         Move(*member, user, [&](const KNyxObject& belonging) {
             const KNyxDocument* home = belonging.GetDocument();
