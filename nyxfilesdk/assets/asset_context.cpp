@@ -15,9 +15,6 @@
 #include <ranges>
 #include <unordered_map>
 
-// Objects that a host's library owns. Files hold proxies in their places; after a read the host gives the
-// objects, which take over the proxies' links.
-
 namespace nyxsdk_cm_infra
 {
 namespace
@@ -26,8 +23,8 @@ namespace
 using namespace assets;
 
 constexpr const char* kIdProperty = "HLVRAssetReferenceID";
-/// Below a property of a proxy: the places of its sources among those that its asset holds.
-constexpr const char* kPlacesProperty = "HLVRAssetReferencePlaces";
+/// Below a property of a proxy: the indices of its sources. The asset holds the sources in between.
+constexpr const char* kIndicesProperty = "HLVRAssetReferencePlaces";
 
 // clang-format off
 /// The forms of the references object. The first that a file has is read; the second is never written.
@@ -96,13 +93,12 @@ nyxBlob Serialize(IAssetLibraryExport& library, IAssetLibraryManager& libraries)
     return size <= INT_MAX ? nyxBlob(bytes, int(size)) : nyxBlob();
 }
 
-/// What in a document has to do with assets, found in one walk.
+/// All objects in a document that have to do with assets.
 struct KAssetObjects
 {
     explicit KAssetObjects(const KNyxDocument& document)
     {
         std::set<KNyxObject*> known;
-        std::multimap<const KForm*, KNyxObject*> byForm;
         document.ForEachHeld<KNyxDocument>([&](KNyxObject& object) {
             const bool isProxy = object.FindProperty(kIdProperty).IsValid();
             if ((isProxy || object.FindProperty("BaseSchema").IsValid()) && known.insert(&object).second)
@@ -110,19 +106,17 @@ struct KAssetObjects
             const std::string_view name = object.GetName();
             for (const KForm& form : kForms) {
                 if (name == form.object && object.GetDocument() == &document)
-                    byForm.emplace(&form, &object);
+                    references.emplace(&form, &object);
             }
         });
-        for (const auto& [form, object] : byForm)
-            references.push_back(object);
     }
 
     std::vector<KNyxObject*> withSchema;
     std::vector<KNyxObject*> proxies;
-    std::vector<KNyxObject*> references; // the preferred form first
+    std::multimap<const KForm*, KNyxObject*> references; // the preferred form first
 };
 
-/// Where the property's own links end; null when it never had one. Nobody is told of changes made here.
+/// The end of the property's own links. Null if it never had any. No object is told of changes made here.
 KNyxConnectionPoint* GetPoint(const KNyxProperty& property)
 {
     const KNyxPropertyHandle& handle = property.GetPropertyHandle();
@@ -133,7 +127,7 @@ KNyxConnectionPoint* GetPoint(const KNyxProperty& property)
 
 KNyxConnectionPoint& MakePoint(const KNyxProperty& property)
 {
-    // A link to itself is refused, but leaves the property a point.
+    // The property refuses a link to itself, but has a point afterwards.
     KNyxPropertyHandle(property.GetPropertyHandle()).ConnectSrc(property.GetPropertyHandle(), 0);
     if (KNyxConnectionPoint* point = GetPoint(property))
         return *point;
@@ -164,54 +158,54 @@ bool IsHeldByAsset(const KNyxObject& object)
     return false;
 }
 
-/// The object's property at the same place as another object's. What is missing is made like that one.
+/// The object's property with the same path as that of another object. Is created if it is missing.
 KNyxProperty GetCounterpart(KNyxObject& object, const KNyxProperty& property)
 {
-    std::vector<KNyxProperty> way;
+    std::vector<KNyxProperty> path;
     for (KNyxProperty step = property; step.IsValid() && !step.IsRoot(); step = step.GetParent())
-        way.push_back(step);
+        path.push_back(step);
     KNyxProperty result = object.GetRootProperty();
-    for (const KNyxProperty& step : way | std::views::reverse) {
+    for (const KNyxProperty& step : path | std::views::reverse) {
         const KNyxProperty found = result.Find(step.GetName());
         result = found.IsValid() ? found : KNyxProperty::Create(result, step);
     }
     return result;
 }
 
-/// The object is told of its new links, so that a light learns its node.
+/// Gives the object all links of the proxy, which ends. The object is told of them, as a light of its node.
 void TakePlaceOfProxy(KNyxObject& object, KNyxObject& proxy)
 {
     for (const KNyxProperty& property : GetLinkedProperties(proxy)) {
         KNyxConnectionPoint* point = GetPoint(property);
         while (point->GetDstCount() > 0) {
             KNyxProperty own = GetCounterpart(object, property), destination = property.GetDst(0);
-            // It may have followed a user into the document already.
+            // The object may have joined the document already, together with an object that uses it.
             const bool isMember = destination.IsRoot() &&
                                   KNyxCast<KNyxDocument>(destination.GetNyxObject()) &&
                                   own.IsConnectedDst(destination);
-            // The proxy's link, which has the right place, is kept instead of the new one.
+            // The new link is last in its list. So the proxy's link, which has the right index, replaces it.
             const bool isLinked = isMember || own.ConnectDst(destination, point->GetDstType(0));
             if (isLinked && GetPoint(own)->DisconnectDst(point->GetDst(0))
                     ? !point->HandOverDstAt(0, *GetPoint(own))
                     : !point->DisconnectDstAt(0))
                 break;
         }
-        const auto places = property.Find(kPlacesProperty).Get<KNyxValueList<int>>();
+        const auto indices = property.Find(kIndicesProperty).Get<KNyxValueList<int>>();
         for (int i = 0; i < point->GetSrcCount(); ++i) {
             KNyxProperty own = GetCounterpart(object, property);
-            for (const eNyxPropertyFlags flag : {eFlagAnimatable, eFlagAnimated}) { // no asset tells these
+            for (const eNyxPropertyFlags flag : {eFlagAnimatable, eFlagAnimated}) { // assets lack these
                 if (property.GetFlag(flag))
                     own.ModifyFlag(flag, true);
             }
             if (own.ConnectSrc(property.GetSrc(i), point->GetSrcType(i)))
-                GetPoint(own)->MoveSrcAt(own.GetSrcCount() - 1, places.Get(size_t(i)));
+                GetPoint(own)->MoveSrcAt(own.GetSrcCount() - 1, indices.Get(size_t(i)));
         }
         point->DisconnectAllSrc();
     }
     proxy.Destroy();
 }
 
-/// What the host's asset library throws becomes a failure. Lack of memory is the importer's or exporter's.
+/// Turns exceptions of the host's asset library into a failure. Those for lack of memory go to the caller.
 template <class Work>
 bool Attempt(Work work)
 {
@@ -251,7 +245,7 @@ KNyxObject* KNyx7AssetContext::MakeObject(const kNyxClassId& classId, const KStr
 void KNyx7AssetContext::Export(KNyxDocument& document, IAssetLibraryManager& libraries)
 {
     const KAssetObjects found(document);
-    // The image that was read is the only copy of the assets of these proxies.
+    // No library knew the assets of these proxies during the read, so the image from that file must stay.
     if (!found.proxies.empty() && !found.references.empty())
         return;
     ExportOptions options = {
@@ -259,8 +253,8 @@ void KNyx7AssetContext::Export(KNyxDocument& document, IAssetLibraryManager& lib
     KReleased<IAssetLibraryExport> library;
     std::vector<std::pair<KNyxObject*, KString>> accepted; // with their ids
     std::vector<KNyxObject*> refused;
-    // An asset brings all along that it holds. One that was refused would come back twice, so it must be on
-    // none.
+    // An asset contains the objects that are linked into its properties. If the library refuses one of these,
+    // the file has that object itself, so it must not be in an asset as well: begin again without it.
     for (bool isHeld = true; std::exchange(isHeld, false);) {
         accepted.clear();
         library.reset();
@@ -282,7 +276,7 @@ void KNyx7AssetContext::Export(KNyxDocument& document, IAssetLibraryManager& lib
     }
     KProxies proxies;
     for (const auto& [object, id] : accepted) {
-        // Where nobody knows the asset, polygons still count the materials of their node.
+        // A proxy of a material is one itself, so that the indices of polygons fit without the library, too.
         const kNyxClassId& classId =
             object->Is(KNyxSurfaceMaterial::ClassId) ? KNyxSurfaceMaterial::ClassId : KNyxObject::ClassId;
         proxies.emplace_back(object, MakeObject(classId, KString("ProxyObject_") + object->GetName(),
@@ -299,7 +293,7 @@ void KNyx7AssetContext::Export(KNyxDocument& document, IAssetLibraryManager& lib
         olderImage = Serialize(*library, libraries);
     }
 
-    for (KNyxObject* outdated : found.references) // no proxy needs them
+    for (const auto& [form, outdated] : found.references) // no proxy needs them
         outdated->Destroy();
     Swap(proxies);
     for (const auto& [form, blob] : {std::pair(kForms[0], image), std::pair(kForms[2], olderImage)}) {
@@ -315,43 +309,43 @@ void KNyx7AssetContext::Export(KNyxDocument& document, IAssetLibraryManager& lib
 void KNyx7AssetContext::Swap(const KProxies& proxies)
 {
     const std::unordered_map<KNyxObject*, KNyxObject*> proxyOf(proxies.begin(), proxies.end());
-    auto leaves = [&](const KNyxProperty& end) { return proxyOf.contains(end.GetNyxObject()); };
+    auto isAsset = [&](const KNyxProperty& end) { return proxyOf.contains(end.GetNyxObject()); };
     auto inFile = [&](const KNyxProperty& end) {
-        return leaves(end) ? GetCounterpart(*proxyOf.at(end.GetNyxObject()), end) : end;
+        return isAsset(end) ? GetCounterpart(*proxyOf.at(end.GetNyxObject()), end) : end;
     };
     for (const auto& [object, proxy] : proxies) {
         for (const KNyxProperty& property : GetLinkedProperties(*object)) {
-            KNyxConnectionPoint *point = GetPoint(property), *heir = nullptr;
-            for (int kept = 0, place = 0; kept < point->GetDstCount(); ++place) {
-                if (leaves(property.GetDst(kept))) {
+            KNyxConnectionPoint *point = GetPoint(property), *proxyPoint = nullptr;
+            for (int kept = 0, index = 0; kept < point->GetDstCount(); ++index) {
+                if (isAsset(property.GetDst(kept))) {
                     ++kept;
                     continue;
                 }
-                heir = heir ? heir : &MakePoint(inFile(property));
-                mLentLinks.push_back({point, heir, place});
-                if (!point->HandOverDstAt(kept, *heir)) {
-                    mLentLinks.pop_back();
+                proxyPoint = proxyPoint ? proxyPoint : &MakePoint(inFile(property));
+                mMovedLinks.push_back({point, proxyPoint, index});
+                if (!point->HandOverDstAt(kept, *proxyPoint)) {
+                    mMovedLinks.pop_back();
                     throw std::bad_alloc();
                 }
             }
         }
     }
-    // Assets hold the assets on their properties. All other sources go into the proxy.
+    // An asset contains the assets that are linked into its properties. The proxy gets all other sources.
     for (const auto& [object, proxy] : proxies) {
         for (const KNyxProperty& property : GetLinkedProperties(*object)) {
-            KNyxValueList<int> places;
+            KNyxValueList<int> indices;
             bool isMixed = false;
             for (int i = 0; i < property.GetSrcCount(); ++i) {
                 const KNyxProperty source = property.GetSrc(i);
-                if (property.IsRoot() || !source.IsRoot() || !leaves(source)) {
+                if (property.IsRoot() || !source.IsRoot() || !isAsset(source)) {
                     AddLink(inFile(source), inFile(property), GetPoint(property)->GetSrcType(i));
-                    places.Add(i);
+                    indices.Add(i);
                 } else {
-                    isMixed |= places.Size() > 0;
+                    isMixed |= indices.Size() > 0;
                 }
             }
             if (isMixed)
-                KNyxProperty::Create(inFile(property), kPlacesProperty, DTIntegerList).Set(places);
+                KNyxProperty::Create(inFile(property), kIndicesProperty, DTIntegerList).Set(indices);
         }
     }
 }
@@ -370,8 +364,8 @@ void KNyx7AssetContext::RestoreAssetReferences()
 {
     for (; !mAddedLinks.empty(); mAddedLinks.pop_back())
         mAddedLinks.back().second->DisconnectSrc(mAddedLinks.back().first);
-    for (const KLentLink& link : std::exchange(mLentLinks, {}))
-        link.proxy->HandOverDstAt(0, *link.source, link.place);
+    for (const KMovedLink& link : std::exchange(mMovedLinks, {}))
+        link.proxy->HandOverDstAt(0, *link.object, link.index);
     for (KNyxObject* object : std::exchange(mTemporaryObjects, {})) {
         if (object)
             object->Destroy();
@@ -389,7 +383,7 @@ bool KNyx7AssetContext::ImportAssetReferences(KNyxDocument& document, const KStr
     KNyxProperty image;
     for (const KForm& form : kForms) {
         if (!image.IsValid() && !found.references.empty())
-            image = found.references[0]->FindProperty(form.blob);
+            image = found.references.begin()->second->FindProperty(form.blob);
     }
     if (image.Get<nyxBlob>().Size() == 0)
         return found.proxies.empty();
@@ -403,7 +397,7 @@ bool KNyx7AssetContext::ImportAssetReferences(KNyxDocument& document, const KStr
             document.AddMember(object);
     }
     if (isWhole) {
-        for (KNyxObject* references : found.references)
+        for (const auto& [form, references] : found.references)
             references->Destroy();
     }
     return isWhole;

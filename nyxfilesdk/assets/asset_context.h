@@ -8,31 +8,36 @@ namespace nyxsdk_cm_infra
 
 class KNyxDocument;
 
-/// Carries the host's asset library through one write or read of a version-7 file. In the file, proxies stand
-/// for the objects that are assets, and a references object holds the image of the library. Without an
-/// installed library manager nothing happens.
+/// Writes objects that belong to the host's asset library into a file of version 7, and reads them. The file
+/// has a proxy for each such object, and a references object with the image of the library.
+///
+/// For the time of a write the proxies take over the links of their objects to all others. A proxy also gets
+/// a link from each object that is linked into its own one. RestoreAssetReferences gives the former links
+/// back and removes the latter. After a read, each object takes over the links of its proxy for good.
+///
+/// Without an installed library manager nothing happens.
 class KNyx7AssetContext
 {
 public:
     explicit KNyx7AssetContext(KNyxSdkManager& manager) : mManager(manager) {}
     ~KNyx7AssetContext() { RestoreAssetReferences(); }
 
-    /// Puts the proxies in, and tells nobody. False when the asset library throws.
+    /// Puts the proxies in. No object is told of changed links. False if the asset library throws.
     bool ExportAssetReferences(KNyxDocument& document);
     void RestoreAssetReferences();
 
-    /// False when the library does not load or a proxy stays. Then the references objects stay too.
+    /// False if the library doesn't load, or has no object for a proxy. Then the references objects stay.
     bool ImportAssetReferences(KNyxDocument& document, const KString& baseFolder);
 
 private:
-    /// A link that a proxy has taken over, and the place that it had among those of its source.
-    struct KLentLink
+    /// A link that a proxy has taken over from its object, and its index there.
+    struct KMovedLink
     {
-        KNyxConnectionPoint* source;
+        KNyxConnectionPoint* object;
         KNyxConnectionPoint* proxy;
-        int place;
+        int index;
     };
-    /// Each object that leaves the file, with its proxy.
+    /// The objects that are assets, each with its proxy.
     using KProxies = std::vector<std::pair<KNyxObject*, KNyxObject*>>;
 
     void Export(KNyxDocument& document, assets::IAssetLibraryManager& libraries);
@@ -47,7 +52,7 @@ private:
     KNyxSdkManager& mManager;
     KAssetConverter mConverter;
     std::vector<KNyxObject*> mTemporaryObjects;
-    std::vector<KLentLink> mLentLinks;
+    std::vector<KMovedLink> mMovedLinks;
     std::vector<std::pair<KNyxConnectionPoint*, KNyxConnectionPoint*>> mAddedLinks; // source, destination
 };
 

@@ -3,7 +3,7 @@
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
-#include "nyxfilesdk/animation/stacks/twin_layers.h"
+#include "nyxfilesdk/animation/stacks/matching_layers.h"
 #include "nyxfilesdk/animation/takes/known_takes.h"
 #include "nyxfilesdk/documents/bindings/binding_table.h"
 #include "nyxfilesdk/documents/bindings/implementation.h"
@@ -26,14 +26,12 @@
 #include "nyxfilesdk/scene/shading/texture.h"
 
 #include <cstdint>
-#include <numeric>
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>
 
-// What belongs to an object goes where it goes, unless somebody at home needs it. Followers only tell of
-// nodes: constraints, characters, poses, sets and containers. They go after the last of their nodes. Sets and
-// containers, the groups, may tell of other followers too.
+// The rules are in the header. "Home" is the document that an object leaves. Sets and containers are called
+// groups here: they refer to other followers as well as to nodes.
 
 namespace nyxsdk_cm_infra
 {
@@ -56,7 +54,7 @@ void VisitElement(const KNyxLayerElementTemplate<T*>* element, const KVisit& vis
 void VisitLayers(const KNyxLayerContainer& geometry, const KVisit& visit)
 {
     for (int i = 0; const KNyxLayer* layer = geometry.GetLayer(i); ++i) {
-        // Others only show what the node has.
+        // Other elements only show the materials of the node.
         if (const auto* materials = layer->GetMaterials(); materials && materials->WasGivenMaterials())
             VisitElement(materials, visit);
         for (int type = KNyxLayerElement::eFirstTextureChannel; type < KNyxLayerElement::eElementTypeCount;
@@ -65,68 +63,7 @@ void VisitLayers(const KNyxLayerContainer& geometry, const KVisit& visit)
     }
 }
 
-/// While an object is moved, its belongings are on their way.
-thread_local bool gIsMoving = false;
-
-/// Where an object was before it was taken out there alone: its belongings stayed, or else who tells of it.
-/// Null when nobody did.
-const KNyxDocument* FindFormerHome(const KNyxObject& object, const KNyxDocument& document);
-
-/// False when it stays, or leaves for no document.
-bool MoveAlone(KNyxObject& object, KNyxDocument* document)
-{
-    KNyxDocument* home = object.GetDocument();
-    if (document == home)
-        return false;
-    if (home && !object.DisconnectDstObject(home))
-        return false;
-    const bool isMoved =
-        document && (object.IsConnectedDstObject(document) || object.ConnectDstObject(document));
-    if (!isMoved || KEndingGuard::HasEnded(&object) || KEndingGuard::HasEnded(document))
-        return false;
-    ForgetFolders(object);
-    if (auto* curves = KNyxCast<KNyxAnimCurveNode>(&object))
-        MoveToTwinLayers(*curves, *document);
-    else if (auto* animated = KNyxCast<KNyxTakeNodeContainer>(&object);
-             animated && animated->GetTakeNodeCount() > 1) {
-        if (const KNyxDocument* former = home ? home : FindFormerHome(object, *document))
-            BringTakeInfos(*animated, *former, *document);
-    }
-    return true;
-}
-
-/// A long chain of belongings must not fill the stack, so they wait in a list.
-template <class Test>
-void Move(KNyxObject& object, KNyxDocument* document, Test goesAlong)
-{
-    struct KMoving
-    {
-        const bool before = std::exchange(gIsMoving, true);
-        ~KMoving() { gIsMoving = before; }
-    } const moving;
-    if (!MoveAlone(object, document))
-        return;
-    std::vector<KNyxObject*> waiting;
-    auto addBelongings = [&](const KNyxObject& moved) {
-        const size_t first = waiting.size();
-        ForEachBelonging(moved, [&](KNyxObject& belonging) { waiting.push_back(&belonging); });
-        std::reverse(waiting.begin() + ptrdiff_t(first), waiting.end());
-    };
-    addBelongings(object);
-    while (!waiting.empty()) {
-        KNyxObject& next = *waiting.back();
-        waiting.pop_back();
-        if (KEndingGuard::HasEnded(&next) || next.GetDocument() == document || !goesAlong(next))
-            continue;
-        const bool isDocument = next.GetClassId().Is(KNyxClassKind::eDocument);
-        if (!isDocument && !MoveAlone(next, document))
-            continue;
-        next.SetDocument(document); // moves a document; others hear of it only
-        if (!isDocument)
-            addBelongings(next);
-    }
-}
-
+/// Also true for the outer document itself.
 bool LiesIn(const KNyxDocument* inner, const KNyxDocument& outer)
 {
     while (inner && inner != &outer)
@@ -134,21 +71,16 @@ bool LiesIn(const KNyxDocument* inner, const KNyxDocument& outer)
     return inner;
 }
 
-/// Whether the test holds for any number below the count. Those who share something mostly leave it in order,
-/// the first or the last one first. Leaps find those that are left in any other order, too.
+/// Whether the test holds for any index. Tries them in scattered order: nodes leave a shared material in any
+/// order, and a search from one end would pass all that have left.
 template <class Test>
 bool IsAny(int count, Test test)
 {
-    if (count > 0 && test(count - 1))
-        return true;
-    int leap = std::max(1, int(count * 0.618));
-    while (std::gcd(leap, count) != 1)
-        ++leap;
-    for (int64_t i = 0, place = 0; i < count; ++i, place = (place + leap) % count) {
-        if (test(int(place)))
-            return true;
-    }
-    return false;
+    constexpr uint64_t kPrime = 2654435761; // above all counts, so that its multiples reach each index once
+    bool isAny = count > 0 && test(count - 1); // nodes mostly leave from the first to the last
+    for (int i = 0; !isAny && i < count; ++i)
+        isAny = test(int(uint64_t(i) * kPrime % uint64_t(count)));
+    return isAny;
 }
 
 bool IsRootNode(const KNyxObject& object, const KNyxDocument& home)
@@ -157,7 +89,7 @@ bool IsRootNode(const KNyxObject& object, const KNyxDocument& home)
            static_cast<const KNyxScene&>(home).GetRootNode() == &object;
 }
 
-/// Whether it is a set or a container, of nodes or of such as tell of nodes.
+/// Whether the object is a set or a container.
 bool IsGroup(const KNyxObject& object)
 {
     const kNyxClassId classId = object.GetClassId();
@@ -166,8 +98,7 @@ bool IsGroup(const KNyxObject& object)
             !classId.Is(KNyxAnimStack::ClassId) && !classId.Is(KNyxAnimLayer::ClassId));
 }
 
-/// Whether the object tells of nodes without belonging to them: as constraint, character, pose, set or
-/// container.
+/// Whether the object is a constraint, character, pose, set or container.
 bool IsFollower(const KNyxObject& object)
 {
     const kNyxClassId classId = object.GetClassId();
@@ -200,29 +131,15 @@ void ForEachFollower(const KNyxNode& node, Function function)
         visit(root.GetSrc(i));
 }
 
-const KNyxDocument* FindFormerHome(const KNyxObject& object, const KNyxDocument& document)
-{
-    const KNyxDocument* home = nullptr;
-    auto look = [&](const KNyxObject& left) {
-        const KNyxDocument* place = left.GetDocument();
-        if (!home && place != &document)
-            home = place;
-    };
-    ForEachBelonging(object, look);
-    if (!home && object.GetClassId().Is(KNyxClassKind::eNode))
-        ForEachFollower(static_cast<const KNyxNode&>(object), look);
-    return home;
-}
-
-/// Whether the test holds for any that the follower tells of: nodes, and in a group other followers as well.
+/// Whether the test holds for any node that the follower refers to, or for any follower in a group.
 template <class Test>
-bool TellsOfAny(const KNyxObject& follower, Test test)
+bool RefersToAny(const KNyxObject& follower, Test test)
 {
     const bool isGroup = IsGroup(follower);
     auto isOne = [&](const KNyxObject* object) {
         return object &&
                (object->GetClassId().Is(KNyxClassKind::eNode) || (isGroup && IsFollower(*object))) &&
-               test(*object);
+               test(object);
     };
     if (const auto* pose = KNyxCast<KNyxPose>(&follower)) {
         auto isNode = [&](int i) { return isOne(pose->GetNode(i)); };
@@ -241,17 +158,16 @@ bool TellsOfAny(const KNyxObject& follower, Test test)
     return false;
 }
 
-/// Whether the follower stays for any of those it tells of. The root of a scene never leaves it.
+/// Whether the follower stays at home. It doesn't stay for the root node, which never leaves its scene.
 bool HasNodesIn(const KNyxDocument& home, const KNyxObject& follower)
 {
-    auto isAtHome = [&](const KNyxObject& object) {
-        return object.GetDocument() == &home && !IsRootNode(object, home);
-    };
-    return TellsOfAny(follower, isAtHome);
+    return RefersToAny(follower, [&](const KNyxObject* object) {
+        return object->GetDocument() == &home && !IsRootNode(*object, home);
+    });
 }
 
-/// What the implementation shades: hosts connect such objects into it, descriptions it into them. Null for
-/// any other end of its connections.
+/// The object at the other end of an implementation's connection, if the implementation shades it. Such
+/// connections exist in both directions.
 KNyxObject* AsShaded(const KNyxProperty& end)
 {
     KNyxObject* object = end.GetNyxObject();
@@ -260,69 +176,81 @@ KNyxObject* AsShaded(const KNyxProperty& end)
     return isShaded ? object : nullptr;
 }
 
-/// The document of a user outside the one that the object lies in.
-KNyxDocument* FindUserElsewhere(const KNyxObject& object, const KNyxDocument& home)
+/// Where an object came from that was taken out of its document alone: its belongings or followers are still
+/// there. Null if it has none.
+const KNyxDocument* FindFormerHome(const KNyxObject& object, const KNyxDocument& document)
 {
-    if (const auto* shape = KNyxCast<KNyxShape>(&object)) {
-        for (const KNyxGeometry* geometry : shape->GetGeometries()) {
-            KNyxDocument* document = geometry->GetDocument();
-            if (document && !LiesIn(document, home))
-                return document;
-        }
-    }
-    const KNyxProperty& root = object.GetRootProperty();
-    for (int i = 0; object.Is(KNyxImplementation::ClassId) && i < root.GetSrcCount(); ++i) {
-        const KNyxObject* user = AsShaded(root.GetSrc(i));
-        KNyxDocument* document = user ? user->GetDocument() : nullptr;
-        if (document && !LiesIn(document, home))
-            return document;
-    }
-    for (int i = 0, count = root.GetDstCount(); i < count; ++i) {
-        const KNyxObject* user = root.GetDst(i).GetNyxObject();
-        KNyxDocument* document = user ? user->GetDocument() : nullptr;
-        if (document && document != &home && !LiesIn(document, home) && !user->Is(KNyxCollection::ClassId) &&
-            !IsFollower(*user) && !user->Is(KNyxImplementation::ClassId) &&
-            !user->Is(KNyxBindingTableBase::ClassId))
-            return document;
-    }
-    if (!IsFollower(object))
-        return nullptr;
-    // Nodes that live on elsewhere keep their poses, sets and characters, but a constraint needs both its
-    // ends.
-    KNyxDocument* found = nullptr;
-    const bool needsAll =
-        object.GetClassId().Is(KNyxClassKind::eConstraint) && !object.Is(KNyxCharacter::ClassId);
-    if (!needsAll || !HasNodesIn(home, object)) {
-        TellsOfAny(object, [&](const KNyxObject& told) {
-            KNyxDocument* document = told.GetDocument();
-            found = document && !LiesIn(document, home) ? document : nullptr;
-            return found != nullptr;
-        });
-    }
-    return found;
+    const KNyxDocument* home = nullptr;
+    auto look = [&](const KNyxObject& left) {
+        const KNyxDocument* place = left.GetDocument();
+        if (!home && place != &document)
+            home = place;
+    };
+    ForEachBelonging(object, look);
+    if (!home && object.GetClassId().Is(KNyxClassKind::eNode))
+        ForEachFollower(static_cast<const KNyxNode&>(object), look);
+    return home;
 }
 
-/// Layers have textures without a connection. They watch them, which few others do.
-bool MayBeInLayers(KNyxObject& object)
+/// Whether Move runs. It brings belongings along itself, so FetchBelongings has nothing to do.
+thread_local bool gIsMoving = false;
+
+/// Moves the object without its belongings. Returns whether it has joined the document by this.
+bool MoveAlone(KNyxObject& object, KNyxDocument* document)
 {
-    return object.GetClassId().Is(KNyxClassKind::eTexture) && KNyxObjectInternal::Of(object).mWeakPointers;
+    KNyxDocument* home = object.GetDocument();
+    if (document == home)
+        return false;
+    if (home && !object.DisconnectDstObject(home))
+        return false;
+    const bool isMoved =
+        document && (object.IsConnectedDstObject(document) || object.ConnectDstObject(document));
+    if (!isMoved || KEndingGuard::HasEnded(&object) || KEndingGuard::HasEnded(document))
+        return false;
+    ForgetFolders(object);
+    if (auto* curves = KNyxCast<KNyxAnimCurveNode>(&object))
+        MoveToMatchingLayers(*curves, *document);
+    else if (auto* animated = KNyxCast<KNyxTakeNodeContainer>(&object);
+             animated && animated->GetTakeNodeCount() > 1) {
+        if (const KNyxDocument* former = home ? home : FindFormerHome(object, *document))
+            BringTakeInfos(*animated, *former, *document);
+    }
+    return true;
 }
 
-/// The document of a geometry outside that one for each texture that its layers have.
-std::unordered_map<const KNyxObject*, KNyxDocument*> FindLayersElsewhere(const KNyxDocument& home)
+/// Moves the object, and along with each moved object those of its belongings for which the test holds.
+template <class Test>
+void Move(KNyxObject& object, KNyxDocument* document, Test goesAlong)
 {
-    std::unordered_map<const KNyxObject*, KNyxDocument*> users;
-    const KNyxSdkManager* manager = home.GetNyxSdkManager();
-    for (int i = 0; auto* document = KNyxGetManagerSrc<KNyxDocument>(manager, i); ++i) {
-        if (LiesIn(document, home))
+    struct KMoving
+    {
+        const bool before = std::exchange(gIsMoving, true);
+        ~KMoving() { gIsMoving = before; }
+    } const moving;
+    if (!MoveAlone(object, document))
+        return;
+    std::vector<KNyxObject*> waiting; // taken from the end
+    auto addBelongings = [&](const KNyxObject& moved) {
+        const size_t first = waiting.size();
+        ForEachBelonging(moved, [&](KNyxObject& belonging) { waiting.push_back(&belonging); });
+        std::reverse(waiting.begin() + ptrdiff_t(first), waiting.end());
+    };
+    addBelongings(object);
+    while (!waiting.empty()) {
+        KNyxObject& next = *waiting.back();
+        waiting.pop_back();
+        if (KEndingGuard::HasEnded(&next) || next.GetDocument() == document || !goesAlong(next))
             continue;
-        for (int j = 0; const auto* geometry = document->GetSrcObject<KNyxLayerContainer>(j); ++j)
-            VisitLayers(*geometry, [&](const KNyxObject& object) { users.emplace(&object, document); });
+        const bool isDocument = next.GetClassId().Is(KNyxClassKind::eDocument);
+        if (!isDocument && !MoveAlone(next, document))
+            continue;
+        next.SetDocument(document); // moves documents, and tells other classes that override it
+        if (!isDocument)
+            addBelongings(next);
     }
-    return users;
 }
 
-/// Those of the nodes, which have left home, go after the last of theirs.
+/// For nodes that have left home: their followers go along, unless they refer to other nodes there.
 void MoveFollowers(const std::vector<const KNyxNode*>& nodes, const KNyxDocument& home,
                    KNyxDocument& document)
 {
@@ -340,15 +268,65 @@ void MoveFollowers(const std::vector<const KNyxNode*>& nodes, const KNyxDocument
             continue;
         Move(follower, &document, [&](const KNyxObject& belonging) {
             const kNyxClassId classId = belonging.GetClassId();
-            // Documents, and stacks with their layers, stay also where a set has them.
+            // A set may hold documents, stacks and layers, but doesn't take them along.
             if (classId.Is(KNyxClassKind::eNode) ||
                 (classId.Is(KNyxCollection::ClassId) && !IsGroup(belonging)))
                 return false;
             return !IsNeededAtHome(belonging, &document) &&
                    (!IsFollower(belonging) || !HasNodesIn(home, belonging));
         });
+        // A group that the follower is in may have lost its last member by this.
         ForEachGroup(follower, [&](KNyxObject& group) { followers.push_back(&group); });
     }
+}
+
+/// Another document that uses the object, outside of home. Null if there is none.
+KNyxDocument* FindUserElsewhere(const KNyxObject& object, const KNyxDocument& home)
+{
+    KNyxDocument* document = nullptr;
+    auto isElsewhere = [&](const KNyxObject* user) {
+        document = user ? user->GetDocument() : nullptr;
+        return document && !LiesIn(document, home);
+    };
+    if (const auto* shape = KNyxCast<KNyxShape>(&object);
+        shape && std::ranges::any_of(shape->GetGeometries(), isElsewhere))
+        return document;
+    const KNyxProperty& root = object.GetRootProperty();
+    for (int i = 0; object.Is(KNyxImplementation::ClassId) && i < root.GetSrcCount(); ++i) {
+        if (isElsewhere(AsShaded(root.GetSrc(i))))
+            return document;
+    }
+    for (int i = 0, count = root.GetDstCount(); i < count; ++i) {
+        const KNyxObject* user = root.GetDst(i).GetNyxObject();
+        if (isElsewhere(user) && !user->Is(KNyxCollection::ClassId) && !IsFollower(*user) &&
+            !user->Is(KNyxImplementation::ClassId) && !user->Is(KNyxBindingTableBase::ClassId))
+            return document;
+    }
+    // Nodes elsewhere keep their followers, but a constraint only if it has no nodes at home.
+    const bool isConstraint =
+        object.GetClassId().Is(KNyxClassKind::eConstraint) && !object.Is(KNyxCharacter::ClassId);
+    const bool mayLeave = IsFollower(object) && !(isConstraint && HasNodesIn(home, object));
+    return mayLeave && RefersToAny(object, isElsewhere) ? document : nullptr;
+}
+
+/// Layers refer to textures by weak pointers, without a connection. Few textures have such pointers.
+bool MayBeInLayers(KNyxObject& object)
+{
+    return object.GetClassId().Is(KNyxClassKind::eTexture) && KNyxObjectInternal::Of(object).mWeakPointers;
+}
+
+/// For each texture in the layers of a geometry outside of home: the document of that geometry.
+std::unordered_map<const KNyxObject*, KNyxDocument*> FindLayersElsewhere(const KNyxDocument& home)
+{
+    std::unordered_map<const KNyxObject*, KNyxDocument*> users;
+    const KNyxSdkManager* manager = home.GetNyxSdkManager();
+    for (int i = 0; auto* document = KNyxGetManagerSrc<KNyxDocument>(manager, i); ++i) {
+        if (LiesIn(document, home))
+            continue;
+        for (int j = 0; const auto* geometry = document->GetSrcObject<KNyxLayerContainer>(j); ++j)
+            VisitLayers(*geometry, [&](const KNyxObject& object) { users.emplace(&object, document); });
+    }
+    return users;
 }
 
 } // namespace
@@ -420,7 +398,7 @@ void MoveToDocument(KNyxObject& object, KNyxDocument* document)
     };
     noteNode(object);
     Move(object, document, [&](const KNyxObject& belonging) {
-        // A document may be connected into what it holds, and is not drawn after that.
+        // A document may be connected into one of its own members, but doesn't go along with that.
         if (belonging.GetClassId().Is(KNyxClassKind::eDocument))
             return belonging.GetDocument() == home &&
                    !LiesIn(home, static_cast<const KNyxDocument&>(belonging));
@@ -431,6 +409,38 @@ void MoveToDocument(KNyxObject& object, KNyxDocument* document)
     });
     if (!nodes.empty())
         MoveFollowers(nodes, *former, *document);
+}
+
+void FetchBelongings(KNyxObject& node, KNyxDocument& document)
+{
+    const KNyxProperty& root = node.GetRootProperty();
+    const bool isNew = root.GetSrcCount() == 0 && root.GetDstCount() == 1 &&
+                       KNyxNode_internal::KNyxNodeData::Of(static_cast<KNyxNode&>(node)).mPoses.empty();
+    // An emptied scene gets its root node back. Former children that are elsewhere by now stay there.
+    if (gIsMoving || isNew || IsRootNode(node, document))
+        return;
+    const KNyxDocument* former = FindFormerHome(node, document);
+    if (!former)
+        return;
+    const KEndingGuard guard;
+    BringTakeInfos(static_cast<KNyxNode&>(node), *former, document);
+    std::vector<KNyxObject*> left;
+    ForEachBelonging(node, [&](KNyxObject& belonging) {
+        const KNyxDocument* home = belonging.GetDocument();
+        if (home && home != &document && !IsNeededAtHome(belonging, &document))
+            left.push_back(&belonging);
+    });
+    for (KNyxObject* belonging : left) {
+        if (guard.HasEnded(belonging) || guard.HasEnded(&document))
+            continue;
+        // Not SetDocument for all: a geometry refuses that if it has a document.
+        if (belonging->GetClassId().Is(KNyxClassKind::eDocument))
+            belonging->SetDocument(&document);
+        else
+            MoveToDocument(*belonging, &document);
+    }
+    if (!guard.HasEnded(&node) && !guard.HasEnded(former) && !guard.HasEnded(&document))
+        MoveFollowers({static_cast<KNyxNode*>(&node)}, *former, document);
 }
 
 void NoteParting(KNyxObject& object, const KNyxDocument& home)
@@ -453,38 +463,6 @@ bool HasLeftOriginal(const KNyxObject& object)
     return file && !file->Is(KNyxLibrary::ClassId);
 }
 
-void FetchBelongings(KNyxObject& node, KNyxDocument& document)
-{
-    const KNyxProperty& root = node.GetRootProperty();
-    const bool isNew = root.GetSrcCount() == 0 && root.GetDstCount() == 1 &&
-                       KNyxNode_internal::KNyxNodeData::Of(static_cast<KNyxNode&>(node)).mPoses.empty();
-    // The root comes back to a scene that was emptied. What is still below it there may have gone elsewhere.
-    if (gIsMoving || isNew || IsRootNode(node, document))
-        return;
-    const KNyxDocument* former = FindFormerHome(node, document);
-    if (!former)
-        return;
-    const KEndingGuard guard;
-    BringTakeInfos(static_cast<KNyxNode&>(node), *former, document);
-    std::vector<KNyxObject*> left;
-    ForEachBelonging(node, [&](KNyxObject& belonging) {
-        const KNyxDocument* home = belonging.GetDocument();
-        if (home && home != &document && !IsNeededAtHome(belonging, &document))
-            left.push_back(&belonging);
-    });
-    for (KNyxObject* belonging : left) {
-        if (guard.HasEnded(belonging) || guard.HasEnded(&document))
-            continue;
-        // A geometry that has a document refuses the call.
-        if (belonging->GetClassId().Is(KNyxClassKind::eDocument))
-            belonging->SetDocument(&document);
-        else
-            MoveToDocument(*belonging, &document);
-    }
-    if (!guard.HasEnded(&node) && !guard.HasEnded(former) && !guard.HasEnded(&document))
-        MoveFollowers({static_cast<KNyxNode*>(&node)}, *former, document);
-}
-
 void HandOverMembers(KNyxDocument& document)
 {
     using enum KNyxClassKind;
@@ -497,7 +475,7 @@ void HandOverMembers(KNyxDocument& document)
         KNyxObject* member = source.IsRoot() ? source.GetNyxObject() : nullptr;
         if (!member)
             continue;
-        // Instances elsewhere inherit its names, which have counted from here.
+        // Instances elsewhere inherit its relative paths, which count from this document's folder.
         if (member->GetReferencedByCount() > 0)
             KeepFiles(*member, GetFolders(*member), {});
         const kNyxClassId classId = member->GetClassId();
@@ -516,7 +494,8 @@ void HandOverMembers(KNyxDocument& document)
     for (size_t i = 0; i < used.size(); ++i) {
         const auto [member, user] = used[i];
         if (member->GetDocument() != &document || guard.HasEnded(user))
-            continue; // the member has ended, or went along with another one
+            continue; // the member has ended, or has gone along with another member
+        // Nodes, documents, followers and the members of a group don't go along.
         const bool isGroup = IsGroup(*member);
         Move(*member, user, [&](const KNyxObject& belonging) {
             const KNyxDocument* home = belonging.GetDocument();

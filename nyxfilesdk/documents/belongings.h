@@ -8,37 +8,41 @@ namespace nyxsdk_cm_infra
 class KNyxDocument;
 class KNyxObject;
 
-// What goes where an object goes. Whoever moves, writes or packs objects asks here.
+// Belongings go where their object goes: the objects that are connected into it or into its properties, its
+// implementations, and the shapes of a geometry with the textures and materials of its layers.
+//
+//   along with an object go ...                        ... unless, in the former document,
+//   its belongings, with their own belongings          a node has them as child, attribute or material
+//   its implementations                                they also shade another object
+//   the followers of a node: constraints, characters,  they also refer to another node
+//     poses, sets and containers that refer to it
+//
+// The root node of a scene always stays. An object that leaves its document without joining another goes
+// without its belongings.
 
-/// Calls the function with each object that is connected into this one or into one of its properties, with
-/// its implementations, and with what a geometry has without a connection: its shapes, and the textures and
-/// materials of its layers. Of a document only its properties count: its members are no belongings. Neither
-/// is what an implementation shades.
+/// Calls the function with each belonging. The members of a document are not among its belongings, nor are
+/// the objects that an implementation shades.
 void ForEachBelonging(const KNyxObject& object, const std::function<void(KNyxObject&)>& function);
 
-/// Whether the object stays in its document when something that it belongs to leaves: as the root node of the
-/// scene, as the child, attribute or material of a node there, or as the implementation of any object there.
-/// What leaves for a target also stays in a library for the nodes of a scene around it.
+/// Whether a belonging stays in its document when its object moves to the target: the first two rows above.
+/// For a belonging in a library inside a scene, the nodes of that scene count as well.
 bool IsNeededAtHome(const KNyxObject& object, const KNyxDocument* target = nullptr);
 
-/// Moves the object, with its belongings unless they are needed at home. Constraints, characters, poses, sets
-/// and containers go after the last of their nodes. Whoever leaves for no document goes alone.
+/// Moves the object, with all that goes along.
 void MoveToDocument(KNyxObject& object, KNyxDocument* document);
 
-/// Whether the object was made from another one in its document, and a move has parted the two since. Nobody
-/// has asked for a link between their files then, unless the original lies in a library: these are there for
-/// others.
+/// Whether the object is an instance whose original was in the same document until one of the two moved.
+/// Files have no link to such an original, unless it lies in a library, which exists to be linked to.
 bool HasLeftOriginal(const KNyxObject& object);
-/// Before the object leaves its document.
+/// Prepares HasLeftOriginal. Must be called before an object leaves its document.
 void NoteParting(KNyxObject& object, const KNyxDocument& home);
 
-/// For a node that has joined the document by itself. What it left behind in another one, when it was taken
-/// out there, follows: its children would be lost.
+/// For a node that was taken out of its former document alone, and has joined this one: what should have gone
+/// along follows now, such as its children.
 void FetchBelongings(KNyxObject& node, KNyxDocument& document);
 
-/// Before a document ends or is emptied: what nodes, attributes, materials and textures of other documents
-/// use goes there, with all its belongings but for nodes. Poses, characters, sets and containers go after
-/// those of their nodes that live elsewhere, but take no other members along.
+/// Must be called before a document ends or is emptied. Members that other documents use move there, and so
+/// do followers of nodes in other documents. Nodes never go along.
 void HandOverMembers(KNyxDocument& document);
 
 } // namespace nyxsdk_cm_infra

@@ -1,7 +1,7 @@
 #include "nyxfilesdk/documents/document.h"
 
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
-#include "nyxfilesdk/animation/stacks/twin_layers.h"
+#include "nyxfilesdk/animation/stacks/matching_layers.h"
 #include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/animation/takes/take_node_container.h"
 #include "nyxfilesdk/base/containers/name_places.h"
@@ -176,7 +176,7 @@ bool KNyxDocument::ConnecNotify(const KNyxConnectEvent& event)
             return false;
     } else if (event.GetType() == eConnected && event.GetDst() == GetRootProperty() &&
                !mCurrentTakeName.IsEmpty() && event.GetSrc().IsRoot()) {
-        // What was animated before it came here shows the take that the others do.
+        // A new member that is animated already shows the current take, like all others.
         auto* member = KNyxCast<KNyxTakeNodeContainer>(event.GetSrc().GetNyxObject());
         if (member && !member->HasOnlyNewTake()) {
             if (member->FindTakeNode(mCurrentTakeName))
@@ -196,7 +196,7 @@ void KNyxDocument::SetDocument(KNyxDocument* parent)
     KNyxDocument* current = GetDocument();
     if (parent == current || (parent && Holds(*this, *parent)))
         return;
-    // What its members name may lie where the document around it does.
+    // Relative paths of its members may lead into the folder of the document around it.
     std::optional<KKeptFiles> files;
     if (current) {
         files.emplace(*this);
@@ -211,7 +211,7 @@ void KNyxDocument::SetDocument(KNyxDocument* parent)
     // Its members are animated by layers of the scene around it.
     ForEachHeld<KNyxDocument>([](KNyxObject& object) {
         if (auto* curves = KNyxCast<KNyxAnimCurveNode>(&object))
-            MoveToTwinLayers(*curves, *curves->GetDocument());
+            MoveToMatchingLayers(*curves, *curves->GetDocument());
     });
 }
 

@@ -21,15 +21,15 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-/// Whether the relative name beside this one is what leads to the file.
-bool LeadsNowhere(const KString& name)
+/// Whether the path is empty, or a full one that leads to no file.
+bool IsMissing(const KString& path)
 {
     platform::KFileStatus status;
-    return name.IsEmpty() || (!GetIsRelativePath(name) && !platform::GetStatus(name, status));
+    return path.IsEmpty() || (!GetIsRelativePath(path) && !platform::GetStatus(path, status));
 }
 
-/// Those of the object's own that name files.
-std::vector<KNyxProperty> GetNamingProperties(const KNyxObject& object)
+/// The properties that hold paths of the object's own.
+std::vector<KNyxProperty> GetPathProperties(const KNyxObject& object)
 {
     std::vector<KNyxProperty> properties = KNyxXRefManager::GetUrlProperties(object);
     if (const auto* light = KNyxCast<KNyxLight>(&object);
@@ -43,21 +43,20 @@ std::vector<KNyxProperty> GetNamingProperties(const KNyxObject& object)
     return properties;
 }
 
-enum ENames { eAllNames, eFullNames };
+enum EPaths { eAllPaths, eFullPaths };
 
-/// Calls the function with each text of the object's own that names files, with "|" between them, and stores
-/// what it changes.
+/// Calls the function with each text of paths, as in "a.png|b.png", and stores it if that returns true.
 template <class Function>
-void ForEachText(KNyxObject& object, Function function, ENames names = eAllNames)
+void ForEachText(KNyxObject& object, EPaths paths, Function function)
 {
     auto update = [&](KString text, auto store) {
         if (!text.IsEmpty() && function(text))
             store(text);
     };
-    for (KNyxProperty& property : GetNamingProperties(object))
+    for (KNyxProperty& property : GetPathProperties(object))
         update(property.Get<KString>(), [&](const KString& text) { property.Set(text); });
-    auto updateRelativeName = [&](auto& user) {
-        if (names == eAllNames && LeadsNowhere(user.GetFileName()))
+    auto updateRelativeName = [&](auto& user) { // it counts only if there is no file at the full path
+        if (paths == eAllPaths && IsMissing(user.GetFileName()))
             update(user.GetRelativeFileName(), [&](const KString& text) { user.SetRelativeFileName(text); });
     };
     if (auto* texture = KNyxCast<KNyxTexture>(&object); texture && texture->HasOwnPicture()) {
@@ -71,20 +70,20 @@ void ForEachText(KNyxObject& object, Function function, ENames names = eAllNames
     }
 }
 
-/// Calls the function with each name in the text, and returns whether it has changed any.
+/// Calls the function with each path in the text. Returns whether it has changed any.
 template <class Function>
-bool ReplaceNames(KString& text, Function function)
+bool ReplacePaths(KString& text, Function function)
 {
-    std::vector<KString> names = KNyxXRefManager::SplitUrls(text);
+    std::vector<KString> paths = KNyxXRefManager::SplitUrls(text);
     bool isChanged = false;
-    for (KString& name : names)
-        isChanged |= function(name);
+    for (KString& path : paths)
+        isChanged |= function(path);
     if (isChanged)
-        text = KNyxXRefManager::JoinUrls(names);
+        text = KNyxXRefManager::JoinUrls(paths);
     return isChanged;
 }
 
-bool HasRelativeNames(const KNyxObject& object)
+bool HasRelativePaths(const KNyxObject& object)
 {
     bool hasAny = false;
     ChangeFileNames(const_cast<KNyxObject&>(object), [&](const KString& name) {
@@ -94,46 +93,51 @@ bool HasRelativeNames(const KNyxObject& object)
     return hasAny;
 }
 
-/// Returns whether the name has changed.
-bool KeepFile(KString& name, const KNyxXRefManager& xrefs, const KFolders& formerFolders,
+/// Makes the path full unless it stays as it is. Returns whether it has changed.
+///
+///   file from the former folders    file from the new folders       relative path
+///   exists                          the same, or an equal one       stays
+///   missing                         none                            stays, if the document has a file now
+///   all other cases                                                 becomes full
+bool KeepFile(KString& path, const KNyxXRefManager& xrefs, const KFolders& formerFolders,
               const KFolders& folders)
 {
-    const KString own = xrefs.GetFullUrl(name, formerFolders);
-    if (own == name) // or a missing file of a new scene, which a program may save beside its pictures
+    const KString former = xrefs.GetFullUrl(path, formerFolders);
+    if (former == path) // full, or missing in a new scene, which a program may save beside its pictures
         return false;
     KString found;
-    const bool isThere = xrefs.GetResolvedUrl(name, folders, found);
-    if (isThere ? own == found || HaveSameContent(own, found)
-                : LeadsNowhere(own) && !GetPlace(folders).IsEmpty())
-        return false;
-    name = own;
-    return true;
+    const bool stays = xrefs.GetResolvedUrl(path, folders, found)
+                           ? found == former || HaveSameContent(former, found)
+                           : IsMissing(former) && !GetFileFolder(folders).IsEmpty();
+    if (!stays)
+        path = former;
+    return !stays;
 }
 
-/// Names an equal file that lies at the same way from the new place.
-bool NameCopy(KString& name, const KString& formerPlace, const KString& place)
+/// Leads a full path to the equal file at the same relative path from the new folder, if there is one.
+bool ReplaceByCopy(KString& path, const KString& formerFolder, const KString& folder)
 {
-    if (GetIsRelativePath(name))
+    if (GetIsRelativePath(path))
         return false;
-    const KString copy = MakeFullPath(place, GetRelativeFilePath(formerPlace, name));
-    if (copy == name || !FileExist(copy) || DescribeContent(copy) != DescribeContent(name))
+    const KString copy = MakeFullPath(folder, GetRelativeFilePath(formerFolder, path));
+    if (copy == path || !FileExist(copy) || DescribeContent(copy) != DescribeContent(path))
         return false;
-    name = copy;
+    path = copy;
     return true;
 }
 
 } // namespace
 
-KString GetPlace(const KFolders& folders)
+KString GetFileFolder(const KFolders& folders)
 {
-    const auto place = std::ranges::find_if(
+    const auto found = std::ranges::find_if(
         folders, [](const KString& folder) { return !folder.View().ends_with(".qmd/"); });
-    return place == folders.end() ? KString() : *place;
+    return found == folders.end() ? KString() : *found;
 }
 
 void ChangeFileNames(KNyxObject& object, const std::function<bool(KString& name)>& change)
 {
-    ForEachText(object, [&](KString& text) { return ReplaceNames(text, change); });
+    ForEachText(object, eAllPaths, [&](KString& text) { return ReplacePaths(text, change); });
 }
 
 std::map<KString, KString> KeepFiles(KNyxObject& object, const KFolders& formerFolders,
@@ -141,10 +145,10 @@ std::map<KString, KString> KeepFiles(KNyxObject& object, const KFolders& formerF
 {
     std::map<KString, KString> formerTexts;
     const KNyxXRefManager& xrefs = object.GetNyxSdkManager()->GetXRefManager();
-    ForEachText(object, [&](KString& text) {
+    ForEachText(object, eAllPaths, [&](KString& text) {
         const KString former = text;
         const bool isChanged =
-            ReplaceNames(text, [&](KString& name) { return KeepFile(name, xrefs, formerFolders, folders); });
+            ReplacePaths(text, [&](KString& path) { return KeepFile(path, xrefs, formerFolders, folders); });
         if (isChanged)
             formerTexts.emplace(text, former);
         return isChanged;
@@ -154,7 +158,7 @@ std::map<KString, KString> KeepFiles(KNyxObject& object, const KFolders& formerF
 
 void RevertNames(KNyxObject& object, const std::map<KString, KString>& formerTexts)
 {
-    ForEachText(object, [&](KString& text) {
+    ForEachText(object, eAllPaths, [&](KString& text) {
         const auto former = formerTexts.find(text);
         if (former == formerTexts.end())
             return false;
@@ -172,7 +176,7 @@ KFolders GetFolders(const KNyxObject& object)
 
 void RememberFolders(KNyxObject& object)
 {
-    if (HasRelativeNames(object))
+    if (HasRelativePaths(object))
         KNyxObjectInternal::Of(object).MakeExtras().mFormerFolders = GetFolders(object);
 }
 
@@ -188,17 +192,17 @@ void ForgetFolders(KNyxObject& object)
 void KeepFilesOfSource(const KNyxObject& source, KNyxObject& copy)
 {
     const KNyxDocument* home = source.GetDocument();
-    if ((copy.GetDocument() == home && home && !source.IsAReferenceTo()) || !HasRelativeNames(copy))
+    if ((copy.GetDocument() == home && home && !source.IsAReferenceTo()) || !HasRelativePaths(copy))
         return;
-    // What the source inherits counts from elsewhere.
-    for (KNyxProperty& property : GetNamingProperties(copy)) {
+    // Relative paths that the source inherits count from the document of its original.
+    for (KNyxProperty& property : GetPathProperties(copy)) {
         const KNyxProperty original = source.FindPropertyHierarchical(property.GetHierarchicalName());
-        const KNyxDocument* place = original.IsValid() ? KNyxXRefManager::GetHome(original) : home;
-        if (place == home)
+        const KNyxDocument* document = original.IsValid() ? KNyxXRefManager::GetHome(original) : home;
+        if (document == home)
             continue;
         KString text = property.Get<KString>();
-        ReplaceNames(text, [&](KString& name) {
-            name = source.GetNyxSdkManager()->GetXRefManager().GetFullUrl(KString(name), place);
+        ReplacePaths(text, [&](KString& path) {
+            path = source.GetNyxSdkManager()->GetXRefManager().GetFullUrl(KString(path), document);
             return true;
         });
         property.Set(text);
@@ -229,18 +233,13 @@ void KKeptFiles::Keep() const
 void KKeptFiles::NameCopies() const
 {
     for (const auto& [document, formerFolders] : mFolders) {
-        const KString formerPlace = GetPlace(formerFolders);
-        const KString place = GetPlace(KNyxXRefManager::GetFolders(document));
-        if (formerPlace.IsEmpty() || formerPlace == place)
+        const KString formerFolder = GetFileFolder(formerFolders);
+        const KString folder = GetFileFolder(KNyxXRefManager::GetFolders(document));
+        if (formerFolder.IsEmpty() || formerFolder == folder)
             continue;
+        auto replace = [&](KString& path) { return ReplaceByCopy(path, formerFolder, folder); };
         for (int i = 0; KNyxObject* member = document->GetMember(i); ++i)
-            ForEachText(
-                *member,
-                [&](KString& text) {
-                    return ReplaceNames(text,
-                                        [&](KString& name) { return NameCopy(name, formerPlace, place); });
-                },
-                eFullNames);
+            ForEachText(*member, eFullPaths, [&](KString& text) { return ReplacePaths(text, replace); });
     }
 }
 

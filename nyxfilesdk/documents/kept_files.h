@@ -7,10 +7,10 @@
 #include <map>
 #include <vector>
 
-// A relative name of a file counts from the place of its document, and in a document without a file from the
-// working folder. When an object gets another document, or a document another place, a name that would lead
-// to another file there, or no longer to its own, becomes the full path. One that leads to its file stays as
-// it is written, so that a project can still be moved as a whole.
+// A relative path counts from the folder of its document's file, or from the working folder if the document
+// has no file. When an object gets another document, or a document another folder, the path must still lead
+// to the same file. If it would not, it becomes a full path. Otherwise it stays relative, so that a project
+// can still be moved as a whole.
 
 namespace nyxsdk_cm_infra
 {
@@ -19,47 +19,47 @@ class KNyxDocument;
 class KNyxDocumentInfo;
 class KNyxObject;
 
-/// Calls the function with each name of a file that is the object's own, and stores it where that returns
-/// true.
+/// Calls the function with each path that the object doesn't inherit, and stores it if that returns true.
 void ChangeFileNames(KNyxObject& object, const std::function<bool(KString& name)>& change);
 
 /// As KNyxXRefManager::GetFolders lists them.
 using KFolders = std::vector<KString>;
-/// That of the document's file, where a file that is missing would lie. Empty for a document without one.
-KString GetPlace(const KFolders& folders);
+/// The one that holds the document's file. Empty for a document without a file.
+KString GetFileFolder(const KFolders& folders);
 
-/// For the names that the object itself has. Those before its move counted from the former folders, and
-/// become full where there are no new ones. Returns the former texts by the new ones.
+/// For an object whose relative paths counted from the former folders until now. If there are no new folders,
+/// all its paths become full. Returns the former texts by the new ones.
 std::map<KString, KString> KeepFiles(KNyxObject& object, const KFolders& formerFolders,
                                      const KFolders& folders);
 void RevertNames(KNyxObject& object, const std::map<KString, KString>& formerTexts);
 
-/// Where relative names of the object count from.
+/// The folders that relative paths of the object count from.
 KFolders GetFolders(const KNyxObject& object);
-/// For an object that is about to leave its document: its names go on counting from there until it joins
-/// another one.
+/// For an object that is about to leave its document: its paths count from the folders there until it joins
+/// another document.
 void RememberFolders(KNyxObject& object);
-/// Once it has joined one.
+/// For an object that has joined a document: its paths count from the folders there now.
 void ForgetFolders(KNyxObject& object);
-/// For a copy that has got the properties of its source.
+/// For a copy that has the properties of its source: its paths lead to the same files.
 void KeepFilesOfSource(const KNyxObject& source, KNyxObject& copy);
 
-/// The same for a document with all that it holds: made before its place changes, and asked afterwards.
+/// KeepFiles for all objects in a document. Is made before the document's folder changes, and called after
+/// it.
 class KKeptFiles
 {
 public:
     explicit KKeptFiles(KNyxDocument& document);
     void Keep() const;
-    /// For a document that is saved, perhaps into a copy of its project: where an equal file lies at the same
-    /// way from the new place, this one is named.
+    /// For a document that is saved, perhaps into a copy of its project: if an equal file has the same
+    /// relative path from the new folder, full paths lead to that one from now on.
     void NameCopies() const;
 
 private:
     std::vector<std::pair<KNyxDocument*, KFolders>> mFolders; // of the document and those inside
 };
 
-/// Until its end, a document and all in it look first in this folder for what relative names lead to, instead
-/// of in the one where the media of its file were put. An empty one is none.
+/// While it lives, relative paths in a document lead into this folder first, and not into the one that holds
+/// the embedded media of its file. An empty text stands for no folder.
 class KNewMediaFolder
 {
 public:
@@ -67,7 +67,7 @@ public:
     KNewMediaFolder(const KNewMediaFolder&) = delete;
     KNewMediaFolder& operator=(const KNewMediaFolder&) = delete;
     ~KNewMediaFolder();
-    /// They go on looking there.
+    /// The folder stays after the end of this object.
     void Keep() { mFormer.clear(); }
 
 private:

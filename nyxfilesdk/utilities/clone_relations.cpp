@@ -1,6 +1,6 @@
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
-#include "nyxfilesdk/animation/stacks/twin_layers.h"
+#include "nyxfilesdk/animation/stacks/matching_layers.h"
 #include "nyxfilesdk/animation/takes/known_takes.h"
 #include "nyxfilesdk/documents/kept_files.h"
 #include "nyxfilesdk/geometry/deformers/cluster.h"
@@ -171,7 +171,7 @@ void JoinLayers(const KNyxAnimCurveNode& original, KNyxAnimCurveNode& clone, con
         if (findClone(layer))
             continue;
         KNyxDocument* document = clone.GetDocument();
-        KNyxAnimLayer& own = document ? FindOrCreateTwinLayer(*layer, *document) : *layer;
+        KNyxAnimLayer& own = document ? FindOrCreateMatchingLayer(*layer, *document) : *layer;
         if (!own.IsMember(&clone))
             own.AddMember(&clone);
     }

@@ -14,12 +14,13 @@
 #include <unordered_set>
 #include <vector>
 
-// Some files know takes alone, others stacks alone. For the time of a write these guards give a scene the
-// form that it lacks. A file holds what each clip shows:
-// - Takes come before stacks. Where both have one name, a file has the take's keys for each property that has
-//   keys in the take, or had some there that were removed. All other properties keep those of the stack.
-// - What is posed in a take without keys gets one (property_curves.h), but a pose alone replaces no keys.
-// - What the document knows of a take counts for the stack of its name as well (takes/known_takes.h).
+// A scene may hold motion in takes, in stacks or in both, but readers of a file use only one of them.
+// KTakeStacks writes takes as stacks, for version 7. KStackTakes writes stacks as takes, for all other files.
+// A take and a stack of the same name are one clip:
+// - If a property has keys in the take, or had some that were removed, the file holds the take's keys for it.
+//   All other properties keep the keys of the stack.
+// - A property that the take only poses gets a key (property_curves.h), unless the stack has keys for it.
+// - The take info describes the stack as well (takes/known_takes.h).
 
 namespace nyxsdk_cm_infra
 {
@@ -34,35 +35,35 @@ class KNyxObject;
 class KNyxTakeNode;
 class KNyxTakeNodeContainer;
 
-/// Gives the takes of the stack's name the keys of its first layer. A property that has keys in the take, or
-/// has lost them there, stays as it is.
+/// Copies the keys of the stack's first layer into the takes of the same name, for good. A property that has
+/// or had keys in its take stays as it is.
 void TakeOverMotion(const KNyxAnimStack& stack);
-/// Ends the stack with its layers, and with their curves as far as nothing else needs these.
+/// Destroys the stack with its layers, and with those of their curves that nothing else uses.
 void DestroyWithMotion(KNyxAnimStack& stack);
-/// Whether any curve in any layer has keys.
+/// Whether any layer of the stack has keys.
 bool HasKeys(const KNyxAnimStack& stack);
-/// How the local rotation of a node is read, with its limits; XYZ without any for other objects.
+/// The rotation order of a node, with its rotation limits. XYZ without limits for other objects.
 KAngleRules GetAngleRules(const KNyxObject& object);
-/// Lets the channel of a node's local rotation go by the node's order, and from key to key as the node wants.
-/// Channels of other properties stay as they are.
+/// Gives the channel of a node's local rotation the node's rotation order and way to interpolate. Channels of
+/// other properties stay as they are.
 void PassRotationSettings(const KNyxProperty& property, KFCurveNode& channel);
 
-/// What a file leaves out of the stacks, since a take has other keys for the same property, or has lost them.
+/// The curves of stacks that a file leaves out, since it holds the keys of a take for their properties.
 struct KReplacedCurves
 {
-    /// Also adds the objects that nothing else needs then.
+    /// Also adds the node and the objects below it, as far as nothing else uses them.
     void Add(const KNyxProperty& property, KNyxAnimCurveNode& node);
     void Add(const KReplacedCurves& others);
     bool Has(const KNyxObject& object) const { return mObjects.contains(&object); }
-    /// Whether the connection is one of them.
+    /// Whether the file leaves out the connection of the source to the property.
     bool Has(const KNyxProperty& property, const KNyxObject& source) const;
 
     std::unordered_set<const KNyxObject*> mObjects;
-    std::unordered_multimap<const KNyxObject*, KNyxProperty> mProperties; // by the nodes that moved them
+    std::unordered_multimap<const KNyxObject*, KNyxProperty> mProperties; // by curve node
 };
 
-/// As long as it lives, the document also has its takes as animation stacks: the keys of each take, but for
-/// the default one, are in the first layer of the stack of its name. Layers and time warps are baked.
+/// Writes takes as stacks. While it lives, the keys of each take, except the default one, are also in the
+/// first layer of the stack of the same name. The layers and time warps of takes are baked.
 class KTakeStacks
 {
 public:
@@ -71,9 +72,9 @@ public:
 
     /// Whether there are keys in the default take, which no stack holds.
     bool HasDefaultKeys() const { return mHasDefaultKeys; }
-    /// The other takes that the stacks don't hold whole: those with keys in channels of no property.
+    /// Takes whose stacks lack some of the keys, since their channels belong to no property.
     const std::set<std::string>& GetIncompleteTakes() const { return mIncompleteTakes; }
-    /// The takes with keys that also replace those in further layers of their stacks.
+    /// Takes whose keys also replace keys in further layers of their stacks.
     const std::set<std::string>& GetFlattenedTakes() const { return mFlattenedTakes; }
     const KReplacedCurves& GetReplacedCurves() const { return mReplaced; }
 
@@ -81,38 +82,37 @@ private:
     KTakeStacks() = default;
     void AddTakes(KNyxDocument& document);
 
-    std::deque<KNyxObjectOwner<KNyxObject>> mObjects;
-    KDescribedStacks mDescribedStacks; // as their takes
+    std::deque<KNyxObjectOwner<KNyxObject>> mObjects; // made for the write
+    KDescribedStacks mDescribedStacks;                // as their takes
     bool mHasDefaultKeys = false;
     std::set<std::string> mIncompleteTakes;
     std::set<std::string> mFlattenedTakes;
     KReplacedCurves mReplaced;
 };
 
-/// As long as it lives, the document also has its stacks as takes, with the keys of their first layers. Where
-/// its current take is none, or the default one without keys, the first of them is current.
-///
-/// Meanwhile a writer may change the current takes and the information about takes: these come back too.
+/// Writes stacks as takes. While it lives, the keys in the first layer of each stack are also in the take of
+/// the same name. If the document's current take doesn't exist, or is the default one without keys, the take
+/// of the first stack is current. Its end also undoes what a writer has changed in the current takes and the
+/// take infos.
 class KStackTakes
 {
 public:
     enum ETakes {
         eKeepTakes,
-        eBakeTakes, // for files without layers and time warps: the scene's own takes show plain curves
+        eBakeTakes, // for files without layers and time warps: the scene's own takes have plain curves, too
     };
 
     explicit KStackTakes(KNyxDocument& document, ETakes takes = eKeepTakes);
     ~KStackTakes();
 
-    /// The stacks with keys that can't be in a take: in a further layer, in a second curve of one channel, in
-    /// a host's own curve class, or on an object without takes.
+    /// Stacks with keys that a take can't hold: in a further layer, in a second curve of the same channel, in
+    /// a curve class of the host, or for an object without takes.
     const std::vector<KNyxAnimStack*>& GetIncompleteStacks() const { return mIncompleteStacks; }
-    /// The stacks whose takes have other names, with these. A file that holds both gives them one name, so
-    /// that they are one animation for its readers.
+    /// Stacks whose takes got another name, with that name. A file that holds both uses it for both, so that
+    /// they stay one clip.
     const std::vector<std::pair<const KNyxAnimStack*, KString>>& GetNewNames() const { return mNewNames; }
 
 private:
-    struct KFormerCurrent;
     struct KFormerTake;
     struct KTake;
     struct KSpans;
@@ -130,15 +130,15 @@ private:
     KNyxDocument& mDocument;
     std::vector<KNyxAnimStack*> mIncompleteStacks;
     std::vector<std::pair<const KNyxAnimStack*, KString>> mNewNames;
-    KString mUnnamed = "Unnamed";               // stands for the empty name
+    KString mUnnamed = "Unnamed"; // the take without a name has this one in the file
     bool mHasUnnamed = false;
 
-    // What was there before
+    // The former state, which the destructor brings back
     KString mCurrentName;
     KError mError;
     std::vector<std::unique_ptr<KNyxTakeInfo>> mInfos;
-    KDescribedStacks mDescribedStacks;
-    std::vector<KFormerCurrent> mCurrents;
+    KDescribedStacks mDescribedStacks; // as the takes of their names
+    std::vector<std::pair<KNyxWeakPointer<KNyxTakeNodeContainer>, int>> mCurrentTakes;
     std::vector<KFormerTake> mTakes;
 };
 

@@ -13,7 +13,7 @@ namespace nyxsdk_cm_infra
 
 using KMaterials = std::vector<KNyxSurfaceMaterial*>;
 
-/// A node whose materials were exchanged, or some of which have left.
+/// A node whose materials have changed, other than by new ones at the end.
 struct KMaterialIndices::KChange
 {
     bool HasFewer() const { return materials.size() < former.size(); }
@@ -21,7 +21,7 @@ struct KMaterialIndices::KChange
     KNyxNode* node;
     KIds former, left;
     KMaterials materials;
-    std::vector<int> places; // where each former place is now
+    std::vector<int> newIndices; // for each former one
 };
 
 namespace
@@ -46,62 +46,62 @@ bool BeginsWith(const std::vector<T>& all, const std::vector<T>& first)
     return std::ranges::mismatch(first, all).in1 == first.end();
 }
 
-/// Tells for each former place where it is now. Materials that are still there lead to their places, and
-/// those that have left, in this order, to the new ones. Where these are too few, only places with polygons
-/// get one, and the rest lie behind all materials: so the next ones that join get them.
-std::vector<int> FindPlaces(const std::vector<uint64_t>& former, const std::vector<uint64_t>& leaving,
-                            const std::vector<uint64_t>& present, const std::vector<bool>& used)
+/// The new index for each former one. A material that is still there has its present index. New materials
+/// replace those that have left, in the order in which these left. If there are too few, they replace the
+/// materials that polygons use, and all others get indices behind the last material.
+std::vector<int> FindNewIndices(const std::vector<uint64_t>& former, const std::vector<uint64_t>& leaving,
+                                const std::vector<uint64_t>& present, const std::vector<bool>& used)
 {
-    std::unordered_map<uint64_t, int> newPlaces;
+    std::unordered_map<uint64_t, int> newcomers;
     for (size_t i = 0; i < present.size(); ++i)
-        newPlaces.emplace(present[i], int(i));
-    std::vector<int> places(std::max(former.size(), used.size()), -1);
+        newcomers.emplace(present[i], int(i));
+    std::vector<int> indices(std::max(former.size(), used.size()), -1);
     std::vector<size_t> left;
-    size_t formerCount = 0; // among these
-    for (size_t i = 0; i < places.size(); ++i) {
-        if (const auto found = i < former.size() ? newPlaces.find(former[i]) : newPlaces.end();
-            found != newPlaces.end()) {
-            places[i] = found->second;
-            newPlaces.erase(found);
+    size_t formerCount = 0; // of those that left, without indices that had no material
+    for (size_t i = 0; i < indices.size(); ++i) {
+        if (const auto found = i < former.size() ? newcomers.find(former[i]) : newcomers.end();
+            found != newcomers.end()) {
+            indices[i] = found->second;
+            newcomers.erase(found);
         } else {
             left.push_back(i);
             formerCount += i < former.size();
         }
     }
-    std::unordered_map<uint64_t, size_t> turns;
+    std::unordered_map<uint64_t, size_t> turns; // the order in which they left
     for (uint64_t id : leaving)
         turns.emplace(id, turns.size());
-    std::ranges::stable_sort(left, {}, [&](size_t place) {
-        return place < former.size() ? turns.at(former[place]) : turns.size();
+    std::ranges::stable_sort(left, {}, [&](size_t index) {
+        return index < former.size() ? turns.at(former[index]) : turns.size();
     });
-    const bool areEnough = formerCount <= newPlaces.size();
-    std::ranges::stable_partition(left, [&](size_t place) {
-        return (areEnough && place < former.size()) || (place < used.size() && used[place]);
+    const bool areEnough = formerCount <= newcomers.size();
+    std::ranges::stable_partition(left, [&](size_t index) {
+        return (areEnough && index < former.size()) || (index < used.size() && used[index]);
     });
 
     std::vector<int> next;
-    for (const auto& [id, place] : newPlaces)
-        next.push_back(place);
+    for (const auto& [id, index] : newcomers)
+        next.push_back(index);
     std::ranges::sort(next);
     for (int behind = int(present.size()); next.size() < left.size(); ++behind)
         next.push_back(behind);
     for (size_t i = 0; i < left.size(); ++i)
-        places[left[i]] = next[i];
-    return places;
+        indices[left[i]] = next[i];
+    return indices;
 }
 
-int GetNewPlace(const std::vector<int>& places, int place)
+int GetNewIndex(const std::vector<int>& newIndices, int index)
 {
-    return size_t(place) < places.size() ? places[size_t(place)] : place;
+    return size_t(index) < newIndices.size() ? newIndices[size_t(index)] : index;
 }
 
-/// The materials in such an order that a node looks as before. One that was at a former place, or has taken
-/// it, comes to where that place is from now on. The others stay where they are, as long as there is room.
-KMaterials FindOrder(KMaterials materials, const std::vector<int>& places, const std::vector<int>& newPlaces)
+/// The order of a node's materials that fits the new indices. Takes for each former index the present one.
+/// Further materials stay where they are if they can.
+KMaterials FindOrder(KMaterials materials, std::span<const int> indices, const std::vector<int>& newIndices)
 {
     KMaterials ordered(materials.size());
-    for (size_t i = 0; i < places.size(); ++i) {
-        const auto from = size_t(places[i]), to = size_t(GetNewPlace(newPlaces, int(i)));
+    for (size_t i = 0; i < indices.size(); ++i) {
+        const auto from = size_t(indices[i]), to = size_t(GetNewIndex(newIndices, int(i)));
         if (from < materials.size() && to < ordered.size())
             ordered[to] = std::exchange(materials[from], nullptr);
     }
@@ -133,18 +133,19 @@ void KMaterialIndices::NoteChange(const KNyxNode& node, const KNyxObject& materi
     const KNyxLayerContainer* geometry = mElement.GetOwner();
     const bool isShared = geometry && geometry->GetDstObject<KNyxNode>(1);
     const auto former = mFormer.find(node.GetUniqueID());
-    if (isShared && event == eConnecting && former == mFormer.end())
+    const bool isFirstChange = former == mFormer.end();
+    auto isNew = [&] { return !std::ranges::count(former->second.materials, material.GetUniqueID()); };
+    if (isFirstChange && event == eConnecting && isShared)
         Follow();
-    else if (former != mFormer.end() && // the last exchange is complete when the next one begins
-             (event == eConnecting ? former->second.isLosing
-                                   : event == eDisconnecting && !std::ranges::count(former->second.materials,
-                                                                                    material.GetUniqueID())))
+    // The last exchange is complete if a material joins after a loss, or if a new material leaves again.
+    else if (!isFirstChange &&
+             ((event == eConnecting && former->second.isLosing) || (event == eDisconnecting && isNew())))
         FollowExchange(node);
-    if (event != eConnected) // also once one has left: a host may have looked meanwhile
+    if (event != eConnected) // also after one has left: the host may have read the indices meanwhile
         NoteOrder(node, event != eConnecting);
-    // An exchange is complete in the call that ends it. But where one has left that no polygon has, the new
-    // one may be for the next that leaves. Nodes that share the geometry get their order at once all the
-    // same: the program may list them next.
+    // Follow as soon as a new material has replaced another. But if that was used by no polygon, the new one
+    // may be meant for the next that leaves, so wait. Nodes that share the geometry never wait, since the
+    // program may list their materials next.
     if ((event == eConnected || event == eDisconnected) && (isShared || !HasLostUnused(node)))
         FollowExchange(node);
 }
@@ -165,7 +166,7 @@ void KMaterialIndices::NoteOrder(const KNyxNode& node, bool isLeaving)
     const auto count = size_t(node.GetMaterialCount());
     if (!isLeaving || count <= order.materials.size())
         return;
-    // Those that polygons have got since are not new.
+    // Materials that polygons use by now are no longer new.
     if (KIds present = GetMaterialIds(node); BeginsWith(present, order.materials)) {
         present.resize(std::clamp(FindUsed(count).size(), order.materials.size(), count));
         order.materials = std::move(present);
@@ -174,7 +175,7 @@ void KMaterialIndices::NoteOrder(const KNyxNode& node, bool isLeaving)
 
 std::vector<bool> KMaterialIndices::FindUsed(size_t materialCount) const
 {
-    std::vector<bool> used(materialCount + GetIndices().size()); // a file may say anything
+    std::vector<bool> used(materialCount + GetIndices().size()); // higher indices come from damaged files
     size_t count = 0;
     for (int index : GetIndices()) {
         if (size_t(index) < used.size()) {
@@ -232,7 +233,7 @@ void KMaterialIndices::FollowOrders(KOrders orders)
         const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(*node);
         KIds present = GetIds(materials);
         if (BeginsWith(present, order.materials)) {
-            if (!order.materials.empty()) // else it is a new list, and all belong to it
+            if (!order.materials.empty()) // the first materials of a node replace no others
                 mGrown[id] = {node, std::move(order.materials), {}};
             continue;
         }
@@ -248,46 +249,46 @@ void KMaterialIndices::FollowOrders(KOrders orders)
         return;
     const std::vector<bool> used = FindUsed(mostMaterials);
     for (KChange& change : changes)
-        change.places = FindPlaces(change.former, change.left, GetIds(change.materials), used);
+        change.newIndices = FindNewIndices(change.former, change.left, GetIds(change.materials), used);
     if (geometry->GetDstObject<KNyxNode>(1))
         return FollowTogether(*geometry, changes, used);
     for (int& index : GetIndices())
-        index = GetNewPlace(changes[0].places, index);
+        index = GetNewIndex(changes[0].newIndices, index);
 }
 
 void KMaterialIndices::FollowTogether(const KNyxLayerContainer& geometry, std::vector<KChange>& changes,
                                       const std::vector<bool>& used)
 {
-    // Where nodes have fewer materials than before, the one with the fewest decides.
+    // The indices change only for a node that has fewer materials than before: for the one with the fewest.
     const KChange* fewest = nullptr;
     for (const KChange& change : changes) {
         if (change.HasFewer() && (!fewest || change.materials.size() < fewest->materials.size()))
             fewest = &change;
     }
-    std::vector<int> newPlaces;
-    for (size_t i = 0; fewest && newPlaces.empty() && i < used.size(); ++i) {
-        if (used[i] && fewest->places[i] != int(i))
-            newPlaces = fewest->places;
+    std::vector<int> newIndices;
+    for (size_t i = 0; fewest && newIndices.empty() && i < used.size(); ++i) {
+        if (used[i] && fewest->newIndices[i] != int(i))
+            newIndices = fewest->newIndices;
     }
-    for (int& index : newPlaces.empty() ? std::span<int>() : GetIndices())
-        index = GetNewPlace(newPlaces, index);
+    for (int& index : newIndices.empty() ? std::span<int>() : GetIndices())
+        index = GetNewIndex(newIndices, index);
 
-    KOrders others = std::exchange(mFormer, {}); // they have not exchanged all yet
+    KOrders others = std::exchange(mFormer, {}); // nodes in the middle of an exchange
     std::unordered_set<const KNyxNode*> ordered;
     for (const KChange& change : changes) {
-        OrderMaterials(*change.node, FindOrder(change.materials, change.places, newPlaces));
+        OrderMaterials(*change.node, FindOrder(change.materials, change.newIndices, newIndices));
         ordered.insert(change.node);
     }
-    for (int i = 0; KNyxNode* next = newPlaces.empty() ? nullptr : geometry.GetDstObject<KNyxNode>(i); ++i) {
-        const KNyxWeakPointer<KNyxNode> node = next; // null for one that is ending
+    for (int i = 0; KNyxNode* next = newIndices.empty() ? nullptr : geometry.GetDstObject<KNyxNode>(i); ++i) {
+        const KNyxWeakPointer<KNyxNode> node = next; // null for a node that is ending
         if (!node || ordered.contains(node))
             continue;
         const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(*node);
-        std::vector<int> places(materials.size());
-        std::iota(places.begin(), places.end(), 0);
-        OrderMaterials(*node, FindOrder(materials, places, newPlaces));
+        std::vector<int> indices(materials.size());
+        std::iota(indices.begin(), indices.end(), 0);
+        OrderMaterials(*node, FindOrder(materials, indices, newIndices));
     }
-    // The indices count among the new orders, in which new materials are still the last ones.
+    // The indices fit the new orders. New materials are still the last ones there.
     for (auto& [id, former] : std::exchange(mFormer, std::move(others))) {
         KIds present = GetMaterialIds(*former.node);
         present.resize(std::min(present.size(), former.materials.size()));
@@ -319,7 +320,7 @@ void OrderMaterials(KNyxNode& node, const std::vector<KNyxSurfaceMaterial*>& fir
 
 void NoteMaterialChange(const KNyxNode& node, const KNyxObject& material, eNyxConnectEventType event)
 {
-    if (KImportRun::IsActive()) // the indices of a file count among all that it brings
+    if (KImportRun::IsActive()) // the indices in a file fit the materials in the file
         return;
     for (int i = 0; auto* geometry = node.GetSrcObject<KNyxLayerContainer>(i); ++i) {
         if (!geometry->ContentIsLoaded())

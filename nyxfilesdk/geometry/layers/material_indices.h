@@ -12,11 +12,15 @@
 namespace nyxsdk_cm_infra
 {
 
-/// The indices of a material element: each is the place of a polygon's material in the node. Before the
-/// materials of a node change, their list is kept. Once an exchange is complete, or at the next look, it is
-/// compared with the present one, and the indices follow: polygons keep their materials, and new ones take
-/// the places of those that have left.
-/// Places for which there is none lie behind all materials, where the next one comes.
+/// The indices of a material element: for each polygon, the index of its material in the node. They follow
+/// when the node's materials change, so that polygons keep theirs. A new material replaces one that has left:
+///
+///     wood, glass     with indices 0 1 1
+///     node->RemoveMaterial(wood), node->AddMaterial(steel)
+///     glass, steel    with indices 1 0 0
+///
+/// This happens when the node has as many materials again, or when the indices are read. Polygons for which
+/// there is no new material get an index behind the last one, where the next one will be.
 class KMaterialIndices : public LayerElementArrayImp
 {
 public:
@@ -26,28 +30,28 @@ public:
 
     void Lock() override { Follow(); }
 
-    /// Comes before and after a material joins the node or leaves it.
+    /// Must be called before and after a material joins the node or leaves it.
     void NoteChange(const KNyxNode& node, const KNyxObject& material, eNyxConnectEventType event);
-    /// Comes before the node's materials get another order.
+    /// Must be called before the node's materials get another order.
     void NoteOrder(const KNyxNode& node, bool isLeaving = false);
-    /// Lets the indices count among the present materials of all nodes.
+    /// Adapts the indices to the present materials of all nodes.
     void Follow();
-    /// The same, and no material is new any more.
+    /// The same. Materials that are there by now will not replace others that leave later.
     void Settle();
-    /// The indices count among the present materials as they are.
+    /// The indices fit the present materials as they are.
     void ForgetOrder();
 
 private:
     using KIds = std::vector<uint64_t>;
     struct KOrder
     {
-        /// Materials that leave before the next one joins leave together, in the order of their places.
+        /// Notes materials that have left since the last call, in the order of their indices.
         void NoteLeft(const KIds& present);
 
         KNyxWeakPointer<KNyxNode> node;
-        KIds materials;        // among which the indices count at the node
-        KIds left;             // of these, one after the other
-        bool isLosing = false; // the last change was one that left
+        KIds materials;        // the former list, which the indices fit
+        KIds left;             // those that have left it, in this order
+        bool isLosing = false; // whether a material left in the last change
     };
     using KOrders = std::map<uint64_t, KOrder>; // by the ids of the nodes
     struct KChange;
@@ -58,19 +62,20 @@ private:
         const auto& array = mElement.GetIndexArray();
         return array.IsWriteLocked() || array.GetReadLockCount() > 0;
     }
-    /// Whether one has left that no polygon has.
+    /// Whether a material has left that no polygon used.
     bool HasLostUnused(const KNyxNode& node) const;
-    /// Lets them count among the materials of the node, if it has as many as before its last changes.
+    /// Adapts the indices if the node has as many materials again as before its last changes.
     void FollowExchange(const KNyxNode& node);
     void FollowOrders(KOrders orders);
-    /// Which places polygons have, up to the last one.
+    /// For each index up to the highest: whether polygons use it.
     std::vector<bool> FindUsed(size_t materialCount) const;
+    /// For a geometry with several nodes: also reorders the materials of nodes that the indices don't fit.
     void FollowTogether(const KNyxLayerContainer& geometry, std::vector<KChange>& changes,
                         const std::vector<bool>& used);
 
     const KNyxLayerElementMaterial& mElement;
-    KOrders mFormer; // of nodes that have changed since the last look
-    KOrders mGrown;  // of nodes that had only got more by then: these are new
+    KOrders mFormer; // of nodes whose materials have changed since the indices last followed
+    KOrders mGrown;  // of nodes that have got more since: the further ones can still replace others
 };
 
 /// Calls the function, or member, with the indices of each material element that the geometry owns.
@@ -91,11 +96,11 @@ void ForEachMaterialIndices(const KNyxNode& node, Function function)
         ForEachMaterialIndices(*geometry, function);
 }
 
-/// Lets the node's materials begin with these. None of them leaves it, and the indices of its geometries
+/// Puts these first among the node's materials. No material leaves it, and the indices of its geometries
 /// follow.
 void OrderMaterials(KNyxNode& node, const std::vector<KNyxSurfaceMaterial*>& first);
 
-/// Comes before and after a material joins the node or leaves it.
+/// Must be called before and after a material joins the node or leaves it.
 void NoteMaterialChange(const KNyxNode& node, const KNyxObject& material, eNyxConnectEventType event);
 
 } // namespace nyxsdk_cm_infra

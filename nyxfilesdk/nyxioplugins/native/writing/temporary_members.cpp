@@ -2,7 +2,7 @@
 
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
-#include "nyxfilesdk/animation/stacks/twin_layers.h"
+#include "nyxfilesdk/animation/stacks/matching_layers.h"
 #include "nyxfilesdk/documents/belongings.h"
 #include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/documents/kept_files.h"
@@ -60,10 +60,10 @@ bool KTemporaryMembers::Lend(KNyxObject& object, KNyxObject& holder)
 void KTemporaryMembers::AddToLayers(KNyxAnimCurveNode& node, KNyxDocument& document)
 {
     for (KNyxAnimLayer* layer : GetLayers(node)) {
-        KNyxAnimLayer& twin =
-            FindOrCreateTwinLayer(*layer, document, [&](KNyxObject& made) { mStacks.emplace_back(&made); });
-        if (!twin.IsMember(&node))
-            Lend(node, twin);
+        KNyxAnimLayer& match = FindOrCreateMatchingLayer(
+            *layer, document, [&](KNyxObject& copy) { mStacks.emplace_back(&copy); });
+        if (!match.IsMember(&node))
+            Lend(node, match);
     }
 }
 

@@ -1,4 +1,4 @@
-#include "nyxfilesdk/animation/stacks/twin_layers.h"
+#include "nyxfilesdk/animation/stacks/matching_layers.h"
 
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
 #include "nyxfilesdk/animation/stacks/anim_layer.h"
@@ -13,7 +13,7 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-using KWasMade = std::function<void(KNyxObject&)>;
+using KNoteCopy = std::function<void(KNyxObject&)>;
 
 /// The document that holds the stacks for this one: the scene around it, or itself outside of scenes.
 KNyxDocument& GetHolderOfStacks(KNyxDocument& document)
@@ -25,9 +25,9 @@ KNyxDocument& GetHolderOfStacks(KNyxDocument& document)
     return document;
 }
 
-/// One that counts for more or less, or not at all, would change the motion. So would one that is left of a
-/// removed stack.
-bool CountAlike(const KNyxAnimLayer& a, const KNyxAnimLayer& b)
+/// Whether motion looks the same in both layers. A layer that is left of a removed stack matches only another
+/// such layer.
+bool DoMatch(const KNyxAnimLayer& a, const KNyxAnimLayer& b)
 {
     return !a.GetDstObject<KNyxAnimStack>() == !b.GetDstObject<KNyxAnimStack>() &&
            a.Weight.Get() == b.Weight.Get() && a.Mute.Get() == b.Mute.Get() && a.Solo.Get() == b.Solo.Get() &&
@@ -37,22 +37,23 @@ bool CountAlike(const KNyxAnimLayer& a, const KNyxAnimLayer& b)
 }
 
 template <class T>
-T& Copy(const T& original, KNyxObject& holder, const KWasMade& wasMade)
+T& Copy(const T& original, KNyxObject& holder, const KNoteCopy& noteCopy)
 {
     T* copy = original.TypedClone(&holder, KNyxObject::eCloneCopy);
-    if (wasMade)
-        wasMade(*copy);
+    if (noteCopy)
+        noteCopy(*copy);
     return *copy;
 }
 
-/// The holder's next layer from the place on that counts as the given one does. Moves the place to it.
-KNyxAnimLayer& FindOrCopy(const KNyxAnimLayer& layer, KNyxObject& holder, int& place, const KWasMade& wasMade)
+/// The holder's next layer, from the index on, that matches the given one. Moves the index to it.
+KNyxAnimLayer& FindOrCopy(const KNyxAnimLayer& layer, KNyxObject& holder, int& index,
+                          const KNoteCopy& noteCopy)
 {
-    for (; auto* other = holder.GetSrcObject<KNyxAnimLayer>(place); ++place) {
-        if (CountAlike(layer, *other))
+    for (; auto* other = holder.GetSrcObject<KNyxAnimLayer>(index); ++index) {
+        if (DoMatch(layer, *other))
             return *other;
     }
-    return Copy(layer, holder, wasMade);
+    return Copy(layer, holder, noteCopy);
 }
 
 bool AnimatesMemberOf(const KNyxAnimCurveNode& node, const KNyxDocument& document)
@@ -77,44 +78,45 @@ std::vector<KNyxAnimLayer*> GetLayers(const KNyxAnimCurveNode& node)
     return layers;
 }
 
-KNyxAnimLayer& FindOrCreateTwinLayer(KNyxAnimLayer& layer, KNyxDocument& document, const KWasMade& wasMade)
+KNyxAnimLayer& FindOrCreateMatchingLayer(KNyxAnimLayer& layer, KNyxDocument& document,
+                                         const KNoteCopy& noteCopy)
 {
     KNyxDocument* home = layer.GetDocument();
     KNyxDocument& newHolder = GetHolderOfStacks(document);
     if (!home || &GetHolderOfStacks(*home) == &newHolder)
         return layer;
-    int place = 0;
+    int index = 0;
     const auto* stack = layer.GetDstObject<KNyxAnimStack>();
     if (!stack)
-        return FindOrCopy(layer, newHolder, place, wasMade);
+        return FindOrCopy(layer, newHolder, index, noteCopy);
     const KNyxTakeInfo info = DescribeStack(*stack, GetHolderOfStacks(*home));
     auto* newStack = KNyxCast<KNyxAnimStack>(newHolder.FindSrcObject(KNyxAnimStack::ClassId, info.mName));
     if (!newStack) {
-        newStack = &Copy(*stack, newHolder, wasMade);
+        newStack = &Copy(*stack, newHolder, noteCopy);
         SetDescription(*newStack, info);
     }
-    if (!wasMade)
+    if (!noteCopy)
         LengthenClip(newHolder, info);
 
-    // Every call goes this way, and so finds the same layers.
+    // Each call matches all layers up to this one, from the first on. So every call finds the same ones.
     const std::vector<KNyxAnimLayer*> layers = GetConnected<KNyxAnimLayer>(*stack);
     auto* first = newStack->GetSrcObject<KNyxAnimLayer>();
-    KNyxAnimLayer* twin = first ? first : &Copy(*layers[0], *newStack, wasMade);
+    KNyxAnimLayer* match = first ? first : &Copy(*layers[0], *newStack, noteCopy);
     for (size_t i = 0; layers[i] != &layer;)
-        twin = &FindOrCopy(*layers[++i], *newStack, ++place, wasMade);
-    return *twin;
+        match = &FindOrCopy(*layers[++i], *newStack, ++index, noteCopy);
+    return *match;
 }
 
-void MoveToTwinLayers(KNyxAnimCurveNode& node, KNyxDocument& document)
+void MoveToMatchingLayers(KNyxAnimCurveNode& node, KNyxDocument& document)
 {
     if (!AnimatesMemberOf(node, document))
         return;
     for (KNyxAnimLayer* layer : GetLayers(node)) {
-        KNyxAnimLayer& twin = FindOrCreateTwinLayer(*layer, document);
-        if (&twin == layer)
+        KNyxAnimLayer& match = FindOrCreateMatchingLayer(*layer, document);
+        if (&match == layer)
             continue;
-        if (!twin.IsMember(&node))
-            twin.AddMember(&node);
+        if (!match.IsMember(&node))
+            match.AddMember(&node);
         if (layer->GetDocument() && !AnimatesMemberOf(node, *layer->GetDocument()))
             layer->RemoveMember(&node);
     }
