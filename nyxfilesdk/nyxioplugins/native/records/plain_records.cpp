@@ -1,3 +1,5 @@
+#include "nyxfilesdk/animation/stacks/anim_curve.h"
+#include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
@@ -16,6 +18,36 @@ namespace
 constexpr KField<KNyxObject> kPlainFields[] = {{"Version", Constant<100>()}, {kProperties, Properties()}};
 constexpr KField<KNyxObject> kGlobalSettingsFields[] = {{"Version", Constant<1000>()},
                                                         {kProperties, Properties()}};
+
+// Stacks and curves
+
+void WriteKeys(KRecordWriter& out, const char*, KNyxAnimCurve& curve) { curve.Store(&out.GetFile()); }
+void ReadKeys(KRecordReader& in, const char*, KNyxAnimCurve& curve) { curve.Retrieve(&in.GetFile()); }
+
+constexpr KField<KNyxAnimCurve> kAnimCurveFields[] = {{kProperties, Properties()},
+                                                      {"Key", {WriteKeys, ReadKeys}}};
+
+void WriteStackThumbnail(KRecordWriter& out, const char*, KNyxAnimStack& stack)
+{
+    WriteThumbnail(out, stack.GetTakeThumbnail());
+}
+
+void ReadStackThumbnail(KRecordReader& in, const char*, KNyxAnimStack& stack)
+{
+    stack.SetTakeThumbnail(ReadThumbnail(in));
+}
+
+constexpr KField<KNyxAnimStack> kAnimStackFields[] = {
+    {kProperties, Properties()}, {"Thumbnail", {WriteStackThumbnail, ReadStackThumbnail}}};
+
+constexpr KRecordBody MakeAnimCurveBody()
+{
+    KRecordBody body = BodyOf<kAnimCurveFields>();
+    body.isWorthRecord = [](KNyxObject& curve) {
+        return static_cast<KNyxAnimCurve&>(curve).KeyGetCount() > 0;
+    };
+    return body;
+}
 
 // Documents inside the written one, before version 7
 
@@ -149,6 +181,8 @@ constexpr KField<KNyxContainer> kContainerFields[] = {
 
 constinit const KRecordBody kPlainBody = BodyOf<kPlainFields>();
 constinit const KRecordBody kGlobalSettingsBody = BodyOf<kGlobalSettingsFields>();
+constinit const KRecordBody kAnimStackBody = BodyOf<kAnimStackFields>();
+constinit const KRecordBody kAnimCurveBody = MakeAnimCurveBody();
 constinit const KRecordBody kDocumentBody = MakeDocumentBody();
 constinit const KRecordBody kCacheBody = BodyOf<kCacheFields>();
 constinit const KRecordBody kContainerBody = BodyOf<kContainerFields>();

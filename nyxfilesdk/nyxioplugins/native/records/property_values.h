@@ -1,6 +1,5 @@
 #pragma once
 
-#include "nyxfilesdk/nyxioplugins/native/records/file_values.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_reader.h"
 #include "nyxfilesdk/nyxioplugins/native/records/record_writer.h"
 
@@ -14,6 +13,41 @@ namespace nyxsdk_cm_infra
 const KNyxDataType& FindStoredDataType(const char* name);
 /// Whether no class of a host has a say in the object's properties.
 bool IsOfLibraryClass(const KNyxObject& object);
+
+/// What a file says in place of an object's values. The object keeps its own, and nobody hears of these.
+class KFileValues
+{
+public:
+    explicit KFileValues(KNyxObject& object)
+        : mPage(KNyxPropertyPage::Create(object.GetPropertyHandle().GetPage()))
+    {
+        mPage->SetDataPtr(&object);
+    }
+    KFileValues(const KFileValues&) = delete;
+    KFileValues& operator=(const KFileValues&) = delete;
+    ~KFileValues() { mPage->Destroy(); }
+
+    template <class T>
+    void Set(const KNyxProperty& property, const T& value)
+    {
+        mPage->Set(property.GetPropertyHandle().GetId(), &value, GetValueType<T>(), true);
+    }
+    /// A property that the object lacks.
+    void Add(const char* name, const KNyxDataType& type, const void* value)
+    {
+        KNyxPropertyHandle(mPage, 0).Add(name, type).Set(value, type.GetType(), true);
+    }
+
+    /// All that is not set here it has from the object.
+    KNyxPropertyPage& GetPage() const { return *mPage; }
+
+private:
+    KNyxPropertyPage* mPage;
+};
+
+/// Adds the value to the open record; a user's own property also has its limits or its items there.
+void WriteValue(KRecordWriter& out, const KNyxProperty& property, bool isUserDefined);
+void ReadValue(KRecordReader& in, KNyxProperty& property, ENyxType toldType, bool isUserDefined);
 
 const char* GetPropertyBlockName(const KRecordWriter& out);
 /// Leaves out what the object shares with the one that it was made from or with its class. The block of a

@@ -34,12 +34,4 @@ private:
     bool mWasOpenedBefore = false;
 };
 
-/// The name of the property that "T", "R" and "S" stand for in the channel "Transform"; null for any other. A
-/// shape or a property of the user may also be called so, outside of it.
-const char* FindLocalTransform(std::string_view channelName);
-
-/// The property that a "Channel" of the object stands for: its own, else one of its default attribute. Not
-/// valid for none.
-KNyxProperty FindChannelProperty(const KNyxObject& object, const KString& channelName);
-
 } // namespace nyxsdk_cm_infra

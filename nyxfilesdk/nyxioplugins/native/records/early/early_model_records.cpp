@@ -5,33 +5,19 @@
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/object_creation.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early/early_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/inside_attributes.h"
-#include "nyxfilesdk/nyxioplugins/native/records/take_records.h"
+#include "nyxfilesdk/nyxioplugins/native/records/take_channels.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
-#include "nyxfilesdk/scene/attributes/camera_switcher.h"
-#include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/attributes/null.h"
-#include "nyxfilesdk/scene/constraints/constraint.h"
-#include "nyxfilesdk/scene/container.h"
-#include "nyxfilesdk/scene/conversion/limits_utilities.h"
 #include "nyxfilesdk/scene/conversion/textures_in_layers.h"
-#include "nyxfilesdk/scene/generic_node.h"
-#include "nyxfilesdk/scene/nodes/node.h"
-#include "nyxfilesdk/scene/nodes/node_data.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/scene.h"
-#include "nyxfilesdk/scene/settings/global_settings.h"
-#include "nyxfilesdk/scene/shading/surface_material.h"
-#include "nyxfilesdk/utilities/images/video.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <unordered_map>
-#include <unordered_set>
 
 // Models of version 5's early layout, which holds a node with its attribute, its children's names and its
 // default take in one record. Most values have no type there: their names tell what they are. What has no
@@ -42,163 +28,8 @@ namespace nyxsdk_cm_infra
 namespace
 {
 
-using KLimits = KNyxLimitsUtilities;
 using KVector = nyxVectorTemplate3<double>;
 using enum KNyxNodeAttribute::EAttributeType;
-
-template <class Function>
-void ForEachProperty(const KNyxObject& object, eNyxPropertyFlags anyOfFlags, Function function)
-{
-    KNyxPropertyPage& page = *object.GetPropertyHandle().GetPage();
-    for (int id = 0; (id = page.GetMinimumPropertyId(id, false)) != -1;) {
-        if (page.GetFlags(id) & anyOfFlags)
-            function(KNyxProperty(KNyxPropertyHandle(&page, id)));
-    }
-}
-
-// Limits and pivots
-
-constexpr KLimits::ELimitType kLimitTypes[] = {KLimits::eT, KLimits::eR, KLimits::eS};
-
-/// "TAuto" or, with an axis, "TXMin".
-KString GetLimitName(KLimits::ELimitType type, const char* name, int axis = -1)
-{
-    KString text("TRS"[type], 1);
-    return (axis < 0 ? text : text + "XYZ"[axis]) + name;
-}
-
-double GetNeutralValue(KLimits::ELimitType type) { return type == KLimits::eS ? 1 : 0; }
-
-void PutLimit(KRecordWriter& out, KLimits::ELimitType type, const char* name, const KNyxVector4& value)
-{
-    for (int axis = 0; axis < 3; ++axis) {
-        if (value[axis] != GetNeutralValue(type))
-            out.Put(GetLimitName(type, name, axis), value[axis]);
-    }
-}
-
-KNyxVector4 GetLimit(KRecordReader& in, KLimits::ELimitType type, const char* name)
-{
-    KNyxVector4 value(0, 0, 0);
-    for (int axis = 0; axis < 3; ++axis)
-        value[axis] = in.GetFile().FieldReadD(GetLimitName(type, name, axis), GetNeutralValue(type));
-    return value;
-}
-
-/// Whether the open block says no more than that, as a new node does.
-bool AreAllAutomatic(KNyx& file)
-{
-    auto isAutomatic = [&](const char* name) { return file.FieldReadI(name) != 0; };
-    const bool isSo =
-        file.FieldGetCount() == 3 && isAutomatic("TAuto") && isAutomatic("RAuto") && isAutomatic("SAuto");
-    file.FieldReadResetPosition();
-    return isSo;
-}
-
-/// Asked for its limits, a node would get some of its own.
-KLimits ViewLimits(const KNyxNode& node)
-{
-    return KLimits(const_cast<KNyxNodeLimits*>(&KNyxNode_internal::KNyxNodeData::GetTransform(node).mLimits));
-}
-
-bool HasRanges(const KNyxNode& node)
-{
-    const KLimits limits = ViewLimits(node);
-    return std::ranges::any_of(kLimitTypes, [&](auto type) { return limits.GetEnable(type); });
-}
-
-/// Bounds hold without that, too.
-bool HasInactiveRanges(const KNyxNode& node)
-{
-    const KLimits limits = ViewLimits(node);
-    return std::ranges::any_of(kLimitTypes,
-                               [&](auto type) { return limits.GetEnable(type) && limits.GetAuto(type); });
-}
-
-/// A file switches all bounds of a limit at once. One that is off lies this far away.
-constexpr double kNoBound = 1e9;
-
-auto& GetLimits(auto& limits, KLimits::ELimitType type)
-{
-    return type == KLimits::eT   ? limits.mTranslationLimits
-           : type == KLimits::eR ? limits.mRotationLimits
-                                 : limits.mScalingLimits;
-}
-
-enum class EBound { eMin, eMax };
-
-KNyxVector4 GetBounds(const KNyxLimits& limits, EBound bound)
-{
-    const bool isMin = bound == EBound::eMin;
-    KNyxVector4 values = isMin ? limits.GetLimitMin() : limits.GetLimitMax();
-    bool isOn[3];
-    (limits.*(isMin ? &KNyxLimits::GetLimitMinActive : &KNyxLimits::GetLimitMaxActive))(isOn[0], isOn[1],
-                                                                                        isOn[2]);
-    for (int axis = 0; axis < 3 && limits.GetLimitSomethingActive(); ++axis)
-        values[axis] = isOn[axis] ? values[axis] : isMin ? -kNoBound : kNoBound;
-    return values;
-}
-
-/// Without them, the default value stands for both.
-void TakeBounds(KRecordReader& in, KLimits::ELimitType type, KNyxLimits& limits)
-{
-    const KNyxVector4 min = GetLimit(in, type, "Min"), max = GetLimit(in, type, "Max");
-    const double neutral = GetNeutralValue(type);
-    const KNyxVector4 none(neutral, neutral, neutral);
-    if (!limits.GetLimitSomethingActive() || (min == none && max == none))
-        return;
-    limits.SetLimitMin(min);
-    limits.SetLimitMax(max);
-    limits.SetLimitMinActive(min[0] > -kNoBound, min[1] > -kNoBound, min[2] > -kNoBound);
-    limits.SetLimitMaxActive(max[0] < kNoBound, max[1] < kNoBound, max[2] < kNoBound);
-}
-
-bool HasOwnMotionRules(const KNyxNode& node)
-{
-    return node.InheritType.Get() != eRrSs || node.GetUseQuaternionForInterpolation(KNyxNode::eSourceSet);
-}
-
-bool IsEverScaled(const KNyxNode& node)
-{
-    return node.LclScaling.Get() != KVector(1, 1, 1) ||
-           HasKeys(node, PropertyNameToChannelName(node.LclScaling.GetName()));
-}
-
-bool HasDecayOrShadows(const KNyxNode* node)
-{
-    const KNyxLight* light = node->GetLight();
-    return light && (light->DecayType.Get() != KNyxLight::eNoDecay || light->EnableNearAttenuation.Get() ||
-                     light->EnableFarAttenuation.Get() || light->CastShadows.Get());
-}
-
-struct KPivotRow
-{
-    const char* name; // null for one that is never read
-    const KNyxVector4& (KNyxNode::*get)(KNyxNode::EPivotSet) const;
-    void (KNyxNode::*set)(KNyxNode::EPivotSet, const KNyxVector4&);
-};
-constexpr KPivotRow kPivotRows[] = {
-    {"TranslationOffset", &KNyxNode::GetRotationOffset, &KNyxNode::SetRotationOffset},
-    {"RotationPivot", &KNyxNode::GetRotationPivot, &KNyxNode::SetRotationPivot},
-    {"PreRotation", &KNyxNode::GetPreRotation, &KNyxNode::SetPreRotation},
-    {"PostRotation", &KNyxNode::GetPostRotation, &KNyxNode::SetPostRotation},
-    {"ScalingPivot", &KNyxNode::GetScalingPivot, &KNyxNode::SetScalingPivot},
-    {nullptr, &KNyxNode::GetScalingOffset, nullptr},
-};
-
-void ReadPivotSet(KRecordReader& in, const char* name, KNyxNode& node, KNyxNode::EPivotSet set)
-{
-    auto block = in.OpenBlock(name);
-    if (!block)
-        return;
-    if (in.GetFile().FieldReadI("PivotEnabled"))
-        node.SetPivotState(set, KNyxNode::ePivotsUsed);
-    for (const KPivotRow& row : kPivotRows) {
-        if (KNyxVector4 vector = (node.*row.get)(set);
-            row.name && in.Get(row.name, vector[0], vector[1], vector[2]))
-            (node.*row.set)(set, vector);
-    }
-}
 
 // Properties of the user. Readers put the type behind the name: "Mass (Number)".
 
@@ -316,16 +147,6 @@ std::span<double> GetComponents(const KNyxProperty& property, std::array<double,
     return std::span(room).first(isGiven ? std::max<size_t>(count, 1) : 0);
 }
 
-bool LosesUserValue(const KNyxNode* node)
-{
-    bool isLost = false;
-    ForEachProperty(*node, eFlagUserDefined, [&](const KNyxProperty& property) {
-        std::array<double, 16> room;
-        isLost |= GetComponents(property, room).empty();
-    });
-    return isLost;
-}
-
 void WritePropertyChannel(KRecordWriter& out, const char* name, const KNyxProperty& property)
 {
     std::array<double, 16> room;
@@ -384,7 +205,7 @@ void ReadPropertyChannel(KRecordReader& in, KNyxProperty property)
 /// Of the open record.
 void ReadChannel(KRecordReader& in, KNyxNode& node, const KString& name)
 {
-    const KNyxProperty property = FindChannelProperty(node, name);
+    const KNyxProperty property = KChannelProperties(node).Find(name);
     if (!property.IsValid()) {
         KNyxTakeNode* take = node.GetDefaultTakeNode(); // null for a node that a host has ended
         if (KFCurveNode* channel = take ? take->GetKFCurveNode()->FindOrCreate(name, false) : nullptr)
@@ -498,6 +319,16 @@ private:
 
 } // namespace
 
+bool LosesUserValue(const KNyxNode* node)
+{
+    bool isLost = false;
+    ForEachProperty(*node, eFlagUserDefined, [&](const KNyxProperty& property) {
+        std::array<double, 16> room;
+        isLost |= GetComponents(property, room).empty();
+    });
+    return isLost;
+}
+
 void WriteEarlyModels(KRecordWriter& out)
 {
     KNyxNode* root = out.GetScene()->GetRootNode();
@@ -510,135 +341,6 @@ void WriteEarlyModels(KRecordWriter& out)
         WriteChannels(out, *node);
         WriteChildren(out, *node);
     }
-}
-
-bool HasPivots(const KNyxNode& node, KNyxNode::EPivotSet set)
-{
-    auto differs = [](const KNyxVector4& v, double value) {
-        return v[0] != value || v[1] != value || v[2] != value;
-    };
-    ERotationOrder order;
-    node.GetRotationOrder(set, order);
-    return order != eEulerXYZ || differs(node.GetGeometricTranslation(set), 0) ||
-           differs(node.GetGeometricRotation(set), 0) || differs(node.GetGeometricScaling(set), 1) ||
-           std::ranges::any_of(kPivotRows, [&](auto& row) { return differs((node.*row.get)(set), 0); });
-}
-
-bool HasPropertyBlock(const KRecordWriter& out, const KNyxNode& node)
-{
-    return out.mHasPropertyBlocks || (out.mOuter && (HasPivots(node, KNyxNode::eSourceSet) ||
-                                                     HasRanges(node) || HasOwnMotionRules(node)));
-}
-
-namespace
-{
-
-template <class Object, class Test>
-void WarnOfFirst(const std::vector<const Object*>& objects, const char* reason, Test isLost)
-{
-    if (const auto found = std::ranges::find_if(objects, isLost); found != objects.end())
-        WarnOfLoss(**found, reason);
-}
-
-/// Returns the nodes that are written.
-std::vector<const KNyxNode*> WarnOfLostNodeValues(KRecordWriter& out, KNyxNode& root, bool isConverted)
-{
-    std::vector<const KNyxNode*> written;
-    std::unordered_set<const KNyxNode*> belowScaled;
-    KNyxNodeWalk walk(root);
-    for (walk.Next(); const KNyxNode* node = walk.Next();) {
-        written.push_back(node);
-        const KNyxNode* parent = node->GetParent(); // null when a host has ended it meanwhile
-        if (belowScaled.contains(parent) || (parent && IsEverScaled(*parent)))
-            belowScaled.insert(node);
-    }
-
-    WarnOfFirst(written, "version 5 has no attributes of its kind", [&](const KNyxNode* node) {
-        const KNyxNodeAttribute* attribute = node->GetNodeAttribute();
-        return attribute && !FindInsideAttribute(out, *node) &&
-               !(isConverted && attribute->GetAttributeType() == eNurbsSurface);
-    });
-    WarnOfFirst(written, "version 5 has one attribute for each node",
-                [](const KNyxNode* node) { return node->GetNodeAttributeCount() > 1; });
-    WarnOfFirst(written, "version 5 has no pivots and no orders of rotation", [&](const KNyxNode* node) {
-        return !isConverted && HasPivots(*node, KNyxNode::eSourceSet) && !HasPropertyBlock(out, *node);
-    });
-    WarnOfFirst(written, "version 5 has no bounds of limits that are not active", [&](const KNyxNode* node) {
-        return HasInactiveRanges(*node) && !HasPropertyBlock(out, *node);
-    });
-    WarnOfFirst(written, "version 5 has one way to inherit scaling and one to blend rotations",
-                [&](const KNyxNode* node) {
-                    const bool isNoticed = belowScaled.contains(node) ||
-                                           node->GetUseQuaternionForInterpolation(KNyxNode::eSourceSet);
-                    return isNoticed && HasOwnMotionRules(*node) && !HasPropertyBlock(out, *node);
-                });
-    if (!out.mHasPropertyBlocks)
-        WarnOfFirst(written, "version 5 has no decay and no shadows of lights", HasDecayOrShadows);
-    WarnOfFirst(written, "version 5 has only numbers as values of the user's properties", LosesUserValue);
-    return written;
-}
-
-void WarnOfLostMembers(KNyxScene& scene, const std::vector<const KNyxObject*>& members)
-{
-    const KNyxNodeAttribute* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
-    WarnOfFirst(members, "version 5 has only the nodes below the root", [&](const KNyxObject* member) {
-        const auto* node = KNyxCast<KNyxNode>(member);
-        return node && !node->GetParent() && node != scene.GetRootNode() &&
-               !(switcher && switcher->GetNode() == node);
-    });
-    WarnOfFirst(members, "version 5 has no constraints", [](const KNyxObject* member) {
-        const auto* constraint = KNyxCast<KNyxConstraint>(member);
-        return constraint && constraint->GetConstraintType() != KNyxConstraint::eCharacter;
-    });
-    WarnOfFirst(members, "version 5 has no generic nodes and no containers", [](const KNyxObject* member) {
-        return member->Is(KNyxGenericNode::ClassId) || member->Is(KNyxContainer::ClassId);
-    });
-    WarnOfFirst(members, "version 5 has only videos that something uses", [](const KNyxObject* member) {
-        return member->Is(KNyxVideo::ClassId) && // documents are collections too
-               member->GetDstObjectCount() == member->GetDstObjectCount<KNyxCollection>();
-    });
-
-    WarnOfFirst(members, "version 5 has the properties that a user gave to nodes, and no others",
-                [](const KNyxObject* member) {
-                    bool isLost = false;
-                    if (!member->Is(KNyxNode::ClassId))
-                        ForEachProperty(*member, eFlagUserDefined,
-                                        [&](const KNyxProperty&) { isLost = true; });
-                    return isLost;
-                });
-}
-
-} // namespace
-
-void WarnOfEarlyLosses(KRecordWriter& out, bool isConverted)
-{
-    KNyxScene& scene = *out.GetScene();
-    WarnOfLostProperties(scene);
-    if (!scene.GetRootNode())
-        return;
-    const std::vector<const KNyxNode*> written = WarnOfLostNodeValues(out, *scene.GetRootNode(), isConverted);
-
-    const KNyxGlobalSettings& settings = scene.GetGlobalSettings();
-    if (settings.GetAxisSystem() != KNyxAxisSystem::OpenGL || settings.UnitScaleFactor.Get() != 1)
-        WarnOfLoss(scene, "version 5 has no axes and no unit");
-
-    std::vector<const KNyxObject*> members;
-    for (int i = 0; const KNyxObject* member = scene.GetMember(i); ++i)
-        members.push_back(member);
-    WarnOfLostMembers(scene, members);
-
-    if (!out.mOptions.model || !out.mOptions.material)
-        return;
-    std::unordered_set<const KNyxObject*> used;
-    for (const KNyxNode* node : written) {
-        if (node->GetGeometry()) {
-            const std::vector<KNyxSurfaceMaterial*> materials = ListEarlyMaterials(*node);
-            used.insert(materials.begin(), materials.end());
-        }
-    }
-    WarnOfFirst(members, "version 5 has only the materials of geometries", [&](const KNyxObject* member) {
-        return member->Is(KNyxSurfaceMaterial::ClassId) && !used.contains(member);
-    });
 }
 
 void ReadEarlyModels(KRecordReader& in)
@@ -675,55 +377,6 @@ KNyxObject* CreateEarlyObject(KRecordReader& in, const kNyxClassId& classId, con
         return nullptr; // there was no memory
     in.AddObject(id, *object);
     return object.release();
-}
-
-void WriteLimits(KRecordWriter& out, const char* name, KNyxNode& node)
-{
-    const KLimits limits = ViewLimits(node);
-    auto block = out.OpenBlock(name);
-    std::vector<KLimits::ELimitType> active;
-    for (KLimits::ELimitType type : kLimitTypes) {
-        out.Put(GetLimitName(type, "Auto"), limits.GetAuto(type));
-        if (!limits.GetAuto(type))
-            active.push_back(type);
-    }
-    for (KLimits::ELimitType type : active)
-        out.Put(GetLimitName(type, "Enable"), limits.GetEnable(type));
-    for (KLimits::ELimitType type : active)
-        PutLimit(out, type, "Default", limits.GetDefault(type));
-    const KNyxNodeLimits& own = KNyxNode_internal::KNyxNodeData::GetTransform(node).mLimits;
-    for (auto [boundName, bound] : {std::pair("Min", EBound::eMin), std::pair("Max", EBound::eMax)}) {
-        for (KLimits::ELimitType type : active)
-            PutLimit(out, type, boundName, GetBounds(GetLimits(own, type), bound));
-    }
-    if (limits.GetAuto(KLimits::eR))
-        return;
-    if (limits.GetRotationType() == KLimits::eSpherical) {
-        out.Put("RType", limits.GetRotationType());
-        out.Put("RClampType", limits.GetRotationClampType());
-    }
-    PutLimit(out, KLimits::eR, "Axis", limits.GetRotationAxis());
-}
-
-void ReadLimits(KRecordReader& in, const char* name, KNyxNode& node)
-{
-    KNyx& file = in.GetFile();
-    if (auto block = in.OpenBlock(name); block && !AreAllAutomatic(file)) {
-        KLimits limits(&node.GetLimits());
-        for (KLimits::ELimitType type : kLimitTypes) {
-            limits.SetAuto(type, file.FieldReadI(GetLimitName(type, "Auto"), 1));
-            limits.SetEnable(type, file.FieldReadI(GetLimitName(type, "Enable")));
-            limits.SetDefault(type, GetLimit(in, type, "Default"));
-            TakeBounds(in, type, GetLimits(node.GetLimits(), type));
-        }
-        limits.SetRotationType(file.FieldReadI("RType", 1) ? KLimits::eEuler : KLimits::eSpherical);
-        limits.SetRotationAxis(GetLimit(in, KLimits::eR, "Axis"));
-    }
-    if (auto block = in.OpenBlock("Pivots"); block && in.mOptions.pivot) {
-        ReadPivotSet(in, "Package", node, KNyxNode::eSourceSet);
-        ReadPivotSet(in, "File", node, KNyxNode::eDestinationSet);
-    }
-    node.UpdatePropertiesFromPivotsAndLimits();
 }
 
 void WriteAnimatedProperties(KRecordWriter& out, const char*, KNyxNode& node)

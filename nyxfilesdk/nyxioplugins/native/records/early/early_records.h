@@ -25,12 +25,6 @@ bool ReadVersion5Scene(KRecordReader& in, const KNyxStreamOptionsNyxReader* opti
 
 /// A record for each node below the root of the scene.
 void WriteEarlyModels(KRecordWriter& out);
-/// Whether the set has any that place the node or its attribute, or an order of rotation.
-bool HasPivots(const KNyxNode& node, KNyxNode::EPivotSet set);
-/// In a pose also the nodes whose stance depends on it have one. Old programs pass over it.
-bool HasPropertyBlock(const KRecordWriter& out, const KNyxNode& node);
-/// Of what the layout has no place for, the first object for each reason. Converted nodes lose less.
-void WarnOfEarlyLosses(KRecordWriter& out, bool isConverted = false);
 /// Leaves them connected to their parents.
 void ReadEarlyModels(KRecordReader& in);
 /// A new member of the scene, which gets the id and the reader's head. Null without memory.
@@ -39,9 +33,6 @@ KNyxObject* CreateEarlyObject(KRecordReader& in, const kNyxClassId& classId, con
 
 // Rows of a model.
 
-void WriteLimits(KRecordWriter& out, const char* name, KNyxNode& node);
-/// With the pivots.
-void ReadLimits(KRecordReader& in, const char* name, KNyxNode& node);
 /// The lists of what is animated, and the properties of the user.
 void WriteAnimatedProperties(KRecordWriter& out, const char*, KNyxNode& node);
 /// In any take but the default one.
@@ -55,6 +46,34 @@ void WriteChannel(KRecordWriter& out, const char* name, std::span<const double> 
 KString GetEarlyChannelName(const KNyxProperty& property);
 /// Such values go to the properties of the node and its attribute.
 void ReadChannels(KRecordReader& in, const char* name, KNyxNode& node);
+bool LosesUserValue(const KNyxNode* node);
+template <class Function>
+void ForEachProperty(const KNyxObject& object, eNyxPropertyFlags anyOfFlags, Function function)
+{
+    KNyxPropertyPage& page = *object.GetPropertyHandle().GetPage();
+    for (int id = 0; (id = page.GetMinimumPropertyId(id, false)) != -1;) {
+        if (page.GetFlags(id) & anyOfFlags)
+            function(KNyxProperty(KNyxPropertyHandle(&page, id)));
+    }
+}
+
+// early_limits.cpp
+
+void WriteLimits(KRecordWriter& out, const char* name, KNyxNode& node);
+/// With the pivots.
+void ReadLimits(KRecordReader& in, const char* name, KNyxNode& node);
+/// Whether the set has any that place the node or its attribute, or an order of rotation.
+bool HasPivots(const KNyxNode& node, KNyxNode::EPivotSet set);
+/// In a pose also the nodes whose stance depends on it have one. Old programs pass over it.
+bool HasPropertyBlock(const KRecordWriter& out, const KNyxNode& node);
+/// Bounds hold without that, too.
+bool HasInactiveRanges(const KNyxNode& node);
+bool HasOwnMotionRules(const KNyxNode& node);
+
+// early_losses.cpp
+
+/// Of what the layout has no place for, the first object for each reason. Converted nodes lose less.
+void WarnOfEarlyLosses(KRecordWriter& out, bool isConverted = false);
 
 // node_records.cpp
 
