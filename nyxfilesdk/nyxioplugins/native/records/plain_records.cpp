@@ -40,14 +40,7 @@ void ReadStackThumbnail(KRecordReader& in, const char*, KNyxAnimStack& stack)
 constexpr KField<KNyxAnimStack> kAnimStackFields[] = {
     {kProperties, Properties()}, {"Thumbnail", {WriteStackThumbnail, ReadStackThumbnail}}};
 
-constexpr KRecordBody MakeAnimCurveBody()
-{
-    KRecordBody body = BodyOf<kAnimCurveFields>();
-    body.isWorthRecord = [](KNyxObject& curve) {
-        return static_cast<KNyxAnimCurve&>(curve).KeyGetCount() > 0;
-    };
-    return body;
-}
+bool HasKeys(KNyxObject& curve) { return static_cast<KNyxAnimCurve&>(curve).KeyGetCount() > 0; }
 
 // Documents inside the written one, before version 7
 
@@ -69,16 +62,13 @@ constexpr KField<KNyxDocument> kDocumentFields[] = {
 };
 
 /// A library has no type of its own; it needs a word to come back as what it is.
-constexpr KRecordBody MakeDocumentBody()
+KString GetDocumentType(const KNyxObject& document)
 {
-    KRecordBody body = BodyOf<kDocumentFields>();
-    body.getSubtype = [](const KNyxObject& document) {
-        return document.Is(KNyxLibrary::ClassId) ? KString("KNyxLibrary") : document.GetTypeName();
-    };
-    body.findClass = [](KRecordReader& in) {
-        return in.mHead.subtype == "KNyxLibrary" ? KNyxLibrary::ClassId : KNyxDocument::ClassId;
-    };
-    return body;
+    return document.Is(KNyxLibrary::ClassId) ? KString("KNyxLibrary") : document.GetTypeName();
+}
+kNyxClassId FindDocumentClass(KRecordReader& in)
+{
+    return in.mHead.subtype == "KNyxLibrary" ? KNyxLibrary::ClassId : KNyxDocument::ClassId;
 }
 
 // Caches
@@ -182,8 +172,9 @@ constexpr KField<KNyxContainer> kContainerFields[] = {
 constinit const KRecordBody kPlainBody = BodyOf<kPlainFields>();
 constinit const KRecordBody kGlobalSettingsBody = BodyOf<kGlobalSettingsFields>();
 constinit const KRecordBody kAnimStackBody = BodyOf<kAnimStackFields>();
-constinit const KRecordBody kAnimCurveBody = MakeAnimCurveBody();
-constinit const KRecordBody kDocumentBody = MakeDocumentBody();
+constinit const KRecordBody kAnimCurveBody = BodyOf<kAnimCurveFields>({.isWorthRecord = HasKeys});
+constinit const KRecordBody kDocumentBody =
+    BodyOf<kDocumentFields>({.findClass = FindDocumentClass, .getSubtype = GetDocumentType});
 constinit const KRecordBody kCacheBody = BodyOf<kCacheFields>();
 constinit const KRecordBody kContainerBody = BodyOf<kContainerFields>();
 

@@ -336,9 +336,9 @@ constexpr KFieldAccess<T> Block()
 /// What the block of an object's record holds.
 struct KRecordBody
 {
-    void (*write)(KRecordWriter& out, KNyxObject& object);
+    void (*write)(KRecordWriter& out, KNyxObject& object) = nullptr;
     /// False when the object is not wanted.
-    bool (*read)(KRecordReader& in, KNyxObject& object);
+    bool (*read)(KRecordReader& in, KNyxObject& object) = nullptr;
     /// For kinds whose class does not follow from their type and subtype alone.
     kNyxClassId (*findClass)(KRecordReader& in) = nullptr;
     /// For kinds that also have objects which files leave out.
@@ -347,15 +347,20 @@ struct KRecordBody
     KString (*getSubtype)(const KNyxObject& object) = nullptr;
 };
 
+/// Writes and reads the body by the table. The kind's other functions are told by their names:
+/// BodyOf<kPoseFields>({.getSubtype = GetPoseType})
 template <const auto& Fields, class Here = decltype([] {})>
-constexpr KRecordBody BodyOf()
+constexpr KRecordBody BodyOf(KRecordBody body = {})
 {
     using T = typename std::remove_cvref_t<decltype(Fields[0])>::KOwner;
-    return {[](KRecordWriter& out, KNyxObject& object) { WriteFields(out, Fields, static_cast<T&>(object)); },
-            [](KRecordReader& in, KNyxObject& object) {
-                ReadFields(in, Fields, static_cast<T&>(object));
-                return true;
-            }};
+    body.write = [](KRecordWriter& out, KNyxObject& object) {
+        WriteFields(out, Fields, static_cast<T&>(object));
+    };
+    body.read = [](KRecordReader& in, KNyxObject& object) {
+        ReadFields(in, Fields, static_cast<T&>(object));
+        return true;
+    };
+    return body;
 }
 
 } // namespace nyxsdk_cm_infra
