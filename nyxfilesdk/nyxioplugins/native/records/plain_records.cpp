@@ -73,16 +73,16 @@ kNyxClassId FindDocumentClass(KRecordReader& in)
 
 // Caches
 
-/// Both names mean one file, also where the scene's file gets another place than before.
+/// The full and the relative path lead to the same file, also when the scene is saved in another folder.
 void WriteCacheProperties(KRecordWriter& out, const char*, KNyxCache& cache)
 {
     const KString relativeName = cache.CacheFileName.Get(), path = cache.CacheAbsoluteFileName.Get();
-    KString way =
+    KString stored =
         FileExist(path) ? KString(out.GetFile().GetRelativeFilePath(KFullPath(path))) : relativeName;
-    way.ReplaceAll('\\', '/');
+    stored.ReplaceAll('\\', '/');
     KFileValues values(cache);
-    if (way != KCleanPath(relativeName))
-        values.Set(cache.CacheFileName, way);
+    if (stored != KCleanPath(relativeName))
+        values.Set(cache.CacheFileName, stored);
     WriteProperties(out, cache, values);
     WriteObjectFlags(out, cache);
 }

@@ -13,9 +13,12 @@
 #include <cstring>
 #include <optional>
 
-// Blocks of properties: one record for each, with its name, types, flags and value. Writers leave out what
-// the reader begins with anyway, the values of the class or of the original. Readers take records in any
-// order, and in older files a node's block holds its attribute's properties too.
+// Blocks of properties. Each property has a record with its name, type, flags and value:
+//
+//     Properties60: { Property: "Visibility", "Visibility", "A+", 1 }
+//
+// ForEachToWrite says which properties have no record, since the reader's object has their values anyway.
+// Before version 7 the block of a node also holds the properties of its attribute.
 
 namespace nyxsdk_cm_infra
 {
@@ -24,7 +27,7 @@ namespace
 
 constexpr unsigned kSavedObjectFlags = 0xFFFFF;
 
-/// The flags that files keep, in the order of their letters.
+/// The flags that a record holds, each as a letter, in this order.
 struct KFlagLetter
 {
     eNyxPropertyFlags flag;
@@ -35,8 +38,7 @@ constexpr KFlagLetter kFlagLetters[] = {
     {eFlagBit13, 'P'},      {eFlagBit14, 'L'},
 };
 
-/// Creates a property under the one that the first parts of its name tell. The separators behind those are
-/// part of its own name.
+/// For the name "a|b|c", creates "c" below the property "a|b", else "b|c" below "a", else "a|b|c" itself.
 KNyxProperty CreateProperty(KNyxObject& object, const KString& name, const KNyxDataType& type)
 {
     int patience = 10;
@@ -57,16 +59,15 @@ bool IsOwn(const KNyxPropertyPage& page, int id)
     return holder == &page;
 }
 
-/// The page of the object's class. Null when the object was made from another one, or is not the library's
-/// own.
+/// The page of the object's class. Null for an instance, and for an object of a host's class.
 KNyxPropertyPage* FindClassPage(const KNyxObject& object)
 {
-    KNyxPropertyPage* basis = object.GetPropertyHandle().GetPage()->GetInstanceOf();
-    return basis && !basis->GetDataPtr() && IsOfLibraryClass(object) ? basis : nullptr;
+    KNyxPropertyPage* page = object.GetPropertyHandle().GetPage()->GetInstanceOf();
+    return page && !page->GetDataPtr() && IsOfLibraryClass(object) ? page : nullptr;
 }
 
-/// The id of the next property of which the pages of objects hold anything; -1 for none.
-int GetNextBesidesClass(const KNyxPropertyPage& page, int id)
+/// The id of the next property that the object or one of its originals has changed or added; -1 for none.
+int GetNextChanged(const KNyxPropertyPage& page, int id)
 {
     unsigned next = unsigned(-1);
     for (const KNyxPropertyPage* own = &page; own->GetDataPtr(); own = own->GetInstanceOf())
@@ -76,31 +77,31 @@ int GetNextBesidesClass(const KNyxPropertyPage& page, int id)
 
 const char* GetRecordName(ELayout layout) { return layout == eVersion7 ? "P" : "Property"; }
 
-/// In the block of a model it marks the properties of the attribute.
+/// Marks the properties of the attribute in the block of a node.
 constexpr char kAttributeLetter = 'N';
 
-/// Reads the open block of properties into an object and, for a model, into its attribute.
+/// Reads the open block of properties into an object and, for a node, into its attribute.
 class KBlockReader
 {
 public:
-    /// Of a model without an attribute of its own, the attribute's records are passed over. The records that
-    /// the block goes without may be null.
+    /// The attribute may be null. So may the records that changed nothing in earlier objects of the class.
     KBlockReader(KRecordReader& in, KNyxObject& object, KNyxObject* attribute, bool hasTypeNames,
                  KPassedRecords* passed)
         : mIn(in), mObject(object), mAttribute(attribute), mHasTypeNames(hasTypeNames),
           mPassed(in.GetFile().FieldGetCount() == 1 ? passed : nullptr)
     {}
 
+    /// Passes over the records of the attribute if they were read before, for another node.
     void Read(bool takesAttributeRecords)
     {
         const char* recordName = GetRecordName(mIn.GetLayout());
-        std::vector<int> unclear;
+        std::vector<int> unclear; // records that only the attribute has a property for
         for (int place = 0; auto record = mIn.Open(recordName); ++place) {
             if (!ReadHead())
                 continue;
             const bool isOfAttribute = Has(kAttributeLetter) && !mIn.Is(eVersion7);
             if (isOfAttribute && mAttribute)
-                mToldNames.emplace_back(mName);
+                mAttributeNames.emplace_back(mName);
             if (isOfAttribute && !takesAttributeRecords)
                 continue;
             KNyxObject& owner = isOfAttribute && mAttribute ? *mAttribute : mObject;
@@ -116,17 +117,18 @@ public:
         }
         if (!mAttribute)
             return;
-        // Other programs put properties of the attribute among those of the node.
-        std::ranges::sort(mToldNames);
+        // Other programs write properties of the attribute as if they were the node's. But a node may also
+        // have a property of this name, if the attribute has a record of its own for it.
+        std::ranges::sort(mAttributeNames);
         for (int place : unclear) {
             mIn.GetFile().FieldReadBegin(recordName, place);
             ReadHead();
-            KNyxObject& owner = IsTold(mName) ? mObject : *mAttribute;
+            KNyxObject& owner = HasAttributeRecord(mName) ? mObject : *mAttribute;
             ReadInto(owner, Find(owner));
             mIn.GetFile().FieldReadEnd();
         }
         if (takesAttributeRecords)
-            HandOverValues();
+            CopyValuesToAttribute();
     }
 
 private:
@@ -137,10 +139,10 @@ private:
         mName = file.FieldReadC();
         mType = &mIn.FindDataType(file.FieldReadC());
         if (const char* ownName = mHasTypeNames ? file.FieldReadC() : ""; *ownName) {
-            // Two types may have that name.
+            // Of two types with this name, the first type of the record tells which is meant.
             if (const KNyxDataType& own = FindNyxDataType(ownName, mType->GetType()); own.Valid())
                 mType = &own;
-            else if (*mType == DTAction) // which has no value, but goes for all that are not simply bool
+            else if (*mType == DTAction) // which would have no value, but stands for all types made of a bool
                 mType = &DTBool;
         }
         mLetters = file.FieldReadC();
@@ -148,12 +150,12 @@ private:
     }
 
     bool Has(char letter) const { return std::ranges::find(mLetters, letter) != mLetters.end(); }
-    bool IsTold(std::string_view name) const
+    bool HasAttributeRecord(std::string_view name) const
     {
-        return std::ranges::binary_search(mToldNames, name, std::less<>());
+        return std::ranges::binary_search(mAttributeNames, name, std::less<>());
     }
 
-    /// Records mostly stand in the order of the properties.
+    /// Looks at the next property first: most records stand in the order of the properties.
     KNyxProperty Find(KNyxObject& owner)
     {
         KNyxPropertyPage* page = owner.GetPropertyHandle().GetPage();
@@ -180,20 +182,20 @@ private:
             if (const bool isSet = Has(letter); bool(flags & flag) != isSet)
                 property.ModifyFlag(flag, isSet);
         }
-        // A reference has no value in the file; the property may have one, such as a colour under a picture.
+        // A reference has no value in the file, and the property keeps its own: a colour below a texture.
         if (mType->GetType() != eUndefined && mType->GetType() != eReference && *mType != DTAction)
             ReadValue(mIn, property, mType->GetType(), Has('U'));
     }
 
-    /// What the node was given also holds for a property of that name that the attribute has no record for.
-    void HandOverValues()
+    /// Copies values of the node to the attribute's properties of the same names, unless these have records.
+    void CopyValuesToAttribute()
     {
         KNyxPropertyPage* page = mObject.GetPropertyHandle().GetPage();
         for (int id = page->GetNextWithOwnValue(0); id != -1; id = page->GetNextWithOwnValue(id)) {
             const KNyxProperty given = KNyxPropertyHandle(page, id);
             KNyxProperty same = mAttribute->FindProperty(given.GetName());
             if (same.IsValid() && same.GetPropertyDataType() == given.GetPropertyDataType() &&
-                !given.GetFlag(eFlagUserDefined) && !IsTold(given.GetName()))
+                !given.GetFlag(eFlagUserDefined) && !HasAttributeRecord(given.GetName()))
                 same.CopyValue(given);
         }
     }
@@ -203,18 +205,18 @@ private:
     KNyxObject* mAttribute;
     bool mHasTypeNames;
     KPassedRecords* mPassed;
-    std::vector<std::string> mToldNames; // of the attribute's records
+    std::vector<std::string> mAttributeNames; // in the records of the attribute
     const KNyxObject* mLastOwner = nullptr;
     int mLastId = 0;
 
-    // Of the open record; the texts live as long as the block
+    // The open record. The texts live as long as the block.
     const char* mName = "";
     const KNyxDataType* mType = nullptr;
     std::string_view mLetters;
 };
 
-/// What can be left out of the block of an object that has nothing yet but what its class gives. Null for
-/// others.
+/// The records that changed nothing in earlier objects of the class, and needn't be read again. Null for an
+/// object that isn't new, or not of the library's class.
 KPassedRecords* FindPassedRecords(KRecordReader& in, const KNyxObject& object)
 {
     const KNyxPropertyPage* classPage = in.GetFile().IsBinary() ? FindClassPage(object) : nullptr;
@@ -239,13 +241,13 @@ void ReadBlock(KRecordReader& in, KNyxObject& object, KNyxObject* attribute, boo
     }
 }
 
-/// The properties that a reader begins the object with: those of its original or of its class. Null when the
-/// file tells neither.
-KNyxPropertyPage* FindBasis(KRecordWriter& out, const KNyxObject& object)
+/// The properties that the object has in a reader before its block is read: those of its original or its
+/// class. Null if they aren't certain, so that all properties have to be written.
+KNyxPropertyPage* FindReaderDefaults(KRecordWriter& out, const KNyxObject& object)
 {
     if (const KNyxObject* original = out.GetOriginal(object))
         return original->GetPropertyHandle().GetPage();
-    // New markers don't have the colour of their class. Only version 7 lets them see to that themselves.
+    // A new marker has another colour than its class. Only readers of version 7 allow for that.
     if (!out.Is(eVersion7) && object.Is(KNyxMarker::ClassId))
         return nullptr;
     KNyxPropertyPage* page = out.HasTemplate(object) ? object.GetPropertyHandle().GetPage() : nullptr;
@@ -254,25 +256,25 @@ KNyxPropertyPage* FindBasis(KRecordWriter& out, const KNyxObject& object)
     return page;
 }
 
-/// Whether a record of the property would tell nothing new.
-bool IsAsInBasis(KNyxPropertyPage& page, KNyxPropertyPage& basis, int id)
+/// Whether a record of the property would change nothing in the reader's object.
+bool IsReaderDefault(KNyxPropertyPage& page, KNyxPropertyPage& defaults, int id)
 {
-    const KNyxPropertyEntry* inherited = basis.GetPropertyEntry(id);
+    const KNyxPropertyEntry* inherited = defaults.GetPropertyEntry(id);
     if (page.GetPropertyEntry(id) == inherited)
         return true;
-    const unsigned changedFlags = page.GetFlags(id) ^ basis.GetFlags(id);
+    const unsigned changedFlags = page.GetFlags(id) ^ defaults.GetFlags(id);
     auto isChanged = [&](const KFlagLetter& saved) { return changedFlags & saved.flag; };
     if (!inherited || changedFlags & eFlagNotSaved || std::ranges::any_of(kFlagLetters, isChanged))
         return false;
-    if (page.FindPropertyValue(id) == basis.FindPropertyValue(id))
+    if (page.FindPropertyValue(id) == defaults.FindPropertyValue(id))
         return true;
-    // A value that was set over that of the class, or over one that is missing, is written even when it is
-    // the same.
-    return basis.GetDataPtr() && !InheritsFromMissing(*static_cast<const KNyxObject*>(page.GetDataPtr())) &&
-           KNyxProperty(KNyxPropertyHandle(&page, id)).CompareValue(KNyxPropertyHandle(&basis, id));
+    // A value that was set is written, even if it equals that of the class or of a missing original.
+    return defaults.GetDataPtr() &&
+           !InheritsFromMissing(*static_cast<const KNyxObject*>(page.GetDataPtr())) &&
+           KNyxProperty(KNyxPropertyHandle(&page, id)).CompareValue(KNyxPropertyHandle(&defaults, id));
 }
 
-/// Whether the object has a property of that name, below the same compound.
+/// Whether the object has a property of the same name, below the same compound.
 bool HasSame(const KNyxObject& object, KNyxPropertyPage& page, int id)
 {
     if (page.GetParent(id) == 0)
@@ -281,9 +283,9 @@ bool HasSame(const KNyxObject& object, KNyxPropertyPage& page, int id)
         .IsValid();
 }
 
-/// Whether a host has given it to a node, and readers would take it for one of the attribute: its "Color",
-/// say. They make a null where there is none.
-bool LooksLikeOneOfAttribute(const KNyxProperty& property)
+/// Whether a host has added the property to a node, and the attribute has one of the same name, such as
+/// "Color". Readers would confuse them. They give a node without an attribute a null.
+bool LooksLikeAttributeProperty(const KNyxProperty& property)
 {
     const auto* node = KNyxCast<KNyxNode>(property.GetNyxObject());
     KNyxPropertyPage* page = property.GetPropertyHandle().GetPage();
@@ -303,56 +305,122 @@ bool IsUnknownTo(const KExportTarget& target, const KNyxProperty& property)
             KString::ViewOf(property.GetPropertyDataType().GetName()) == "Compound");
 }
 
-/// Whether the object has the property, with this value, from its class or from the object that it was made
-/// from.
-bool IsInherited(const KNyxProperty& property)
+/// Whether the object's class or original has the same property with the same value.
+bool IsUnchanged(const KNyxProperty& property)
 {
     const KNyxPropertyHandle& handle = property.GetPropertyHandle();
-    KNyxPropertyPage* basis = property.GetNyxObject()->GetPropertyHandle().GetPage()->GetInstanceOf();
-    return basis && basis->GetPropertyEntry(handle.GetId()) &&
+    KNyxPropertyPage* former = property.GetNyxObject()->GetPropertyHandle().GetPage()->GetInstanceOf();
+    return former && former->GetPropertyEntry(handle.GetId()) &&
            (handle.GetType() == eUndefined ||
-            property.CompareValue(KNyxPropertyHandle(basis, handle.GetId())));
+            property.CompareValue(KNyxPropertyHandle(former, handle.GetId())));
 }
 
-/// Calls the function for each property that needs a record, as the page has it: the object's own, or one
-/// with values for the file. An attribute also needs one where the node that it stands in has a property of
-/// the same name, which would be taken for its own.
+/// Calls the function for each property that needs a record. The page is the object's own, or has other
+/// values for the file. An attribute in the record of a node also needs a record for each property whose name
+/// the node has too: readers would give it the node's value.
 template <class Function>
 void ForEachToWrite(KRecordWriter& out, KNyxObject& object, KNyxPropertyPage& page, const KNyxObject* model,
                     Function function)
 {
-    KNyxPropertyPage* basis = FindBasis(out, object);
+    KNyxPropertyPage* defaults = FindReaderDefaults(out, object);
     const bool isLimited = out.mTarget.leftOutTypes && out.GetScene() && LiesIn(object, out.GetDocument());
-    // A new instance of a node has no default attribute, whatever its original has.
-    const auto* node = basis && basis->GetDataPtr() ? KNyxCast<KNyxNode>(&object) : nullptr;
+    // A reader's new instance has no default attribute, even if its original has one.
+    const auto* node = defaults && defaults->GetDataPtr() ? KNyxCast<KNyxNode>(&object) : nullptr;
     const int notInherited = node && node->DefaultAttributeIndex.Get() != -1
                                  ? node->DefaultAttributeIndex.GetPropertyHandle().GetId()
                                  : -1;
-    const bool isOfClass = basis && basis == FindClassPage(object) && !model;
+    const bool isOfClass = defaults && defaults == FindClassPage(object) && !model;
     for (int id = 0;
-         (id = isOfClass ? GetNextBesidesClass(page, id) : page.GetMinimumPropertyId(id, false)) != -1;) {
-        const bool isKnown = basis && id != notInherited && IsAsInBasis(page, *basis, id) &&
+         (id = isOfClass ? GetNextChanged(page, id) : page.GetMinimumPropertyId(id, false)) != -1;) {
+        const bool isKnown = defaults && id != notInherited && IsReaderDefault(page, *defaults, id) &&
                              !(model && HasSame(*model, page, id));
         if (isKnown || page.GetFlags(id) & eFlagNotSaved)
             continue;
         if (const KNyxProperty property = KNyxPropertyHandle(&page, id);
             !isLimited || !IsUnknownTo(out.mTarget, property))
             function(property);
-        else if (property.GetFlag(eFlagUserDefined) || !IsInherited(property))
+        else if (property.GetFlag(eFlagUserDefined) || !IsUnchanged(property))
             out.WarnOnce(object, "the chosen version does not have all types of its properties");
     }
 }
 
-/// Those of version 7 also tell the name of each data type.
+/// Whether records also have the name of the data type, as in version 7.
 bool HasNewBlocks(const KRecordWriter& out) { return out.Is(eVersion7) || out.mTarget.hasTemplates; }
 
-// Behind the rules
+/// The texts in the record of the property. They are made once for all objects of a class.
+const KPropertyTexts& GetTexts(KRecordWriter& out, const KNyxProperty& property, KPropertyTexts& room)
+{
+    const KNyxPropertyHandle& handle = property.GetPropertyHandle();
+    const KNyxPropertyPage* holder = nullptr;
+    const KNyxPropertyInfo* info = handle.GetPage()->FindPropertyInfo(handle.GetId(), &holder);
+    if (const auto known = out.mClassTexts.find(info); known != out.mClassTexts.end())
+        return known->second;
+    const KNyxDataType type = property.GetPropertyDataType();
+    room = {property.GetHierarchicalName(), type.GetName(), NyxDataTypeToFormatPropertyType(type),
+            type.GetName()};
+    if (type.GetType() == eBool && type != DTAction)
+        room.formatName = "bool"; // an "Action" would lose its value
+    // Programs that don't know a host's own type need the name of a type of the format. Where a record has
+    // room for one name only, the host needs the name of its own type.
+    const bool isFound = FindStoredDataType(room.typeName) == type;
+    if (!isFound || (HasNewBlocks(out) && !IsBuiltInDataType(type)))
+        room.animatedName = room.formatName;
+    // By the type of its values alone, a "Vector3D" or a user's "Rotation" would come back as a colour.
+    const bool isOther = property.GetFlag(eFlagUserDefined) && IsBuiltInDataType(type) &&
+                         FindStoredDataType(room.formatName) != type;
+    if (!HasNewBlocks(out) && isFound && (isOther || FormatPropertyTypeToNyxDataType(room.typeName).Valid()))
+        room.formatName = room.typeName;
+    if (holder && !holder->GetDataPtr())
+        out.mClassTexts[info] = room;
+    return room;
+}
 
-const KPropertyTexts& GetTexts(KRecordWriter& out, const KNyxProperty& property, KPropertyTexts& room);
+// Most properties are as in the class. Their records are made once, and repeated for each object.
+
+/// Empty if the class has properties whose records hold more than a value.
+const KClassRecords& GetClassRecords(KRecordWriter& out, KNyxPropertyPage& page, EPropertyOwner owner)
+{
+    const auto [found, isNew] = out.mClassRecords.try_emplace({&page, owner == eOfAttribute});
+    KClassRecords& records = found->second;
+    if (!isNew)
+        return records;
+    for (int id = 0; (id = page.GetMinimumPropertyId(id, false)) != -1;) {
+        const KNyxProperty property = KNyxPropertyHandle(&page, id);
+        if (property.GetFlag(eFlagUserDefined) || property.GetPropertyHandle().GetType() == eBlob) {
+            records = {};
+            return records;
+        }
+        records.places.resize(size_t(id) + 1, records.bytes.size());
+        records.bytes +=
+            KNyxImpl::Of(out.GetFile()).mRecords.MakeRecord([&] { WriteProperty(out, property, owner); });
+    }
+    records.places.push_back(records.bytes.size());
+    return records;
+}
+
+/// False, with nothing written, for an object that can't use the records of its class.
 bool WriteWithClassRecords(KRecordWriter& out, const KNyxObject& object, KNyxPropertyPage& page,
-                           EPropertyOwner owner);
+                           EPropertyOwner owner)
+{
+    KNyxPropertyPage* classPage = FindClassPage(object);
+    if (!classPage || out.Is(eVersion7) || out.mTarget.hasTemplates || out.mTarget.leftOutTypes ||
+        !out.GetFile().IsBinary() || out.HasRenamed(page))
+        return false;
+    const KClassRecords& records = GetClassRecords(out, *classPage, owner);
+    if (records.places.empty())
+        return false;
+    auto find = [&](int id) { return records.places[std::min(size_t(id), records.places.size() - 1)]; };
+    for (int id = 0, next = 0; id != -1; id = next) {
+        if (id != 0)
+            WriteProperty(out, KNyxPropertyHandle(&page, id), owner);
+        next = GetNextChanged(page, id);
+        const size_t begin = find(id + 1), end = find(next);
+        KNyxImpl::Of(out.GetFile()).mRecords.PutRecords({&records.bytes[begin], end - begin});
+    }
+    return true;
+}
 
-/// As the page has them: the object's own, or one with values for the file.
+/// The page is the object's own, or has other values for the file.
 void WriteBlock(KRecordWriter& out, KNyxObject& object, KNyxPropertyPage& page, KNyxObject* attribute)
 {
     std::optional<KRecordScope> block;
@@ -369,15 +437,13 @@ void WriteBlock(KRecordWriter& out, KNyxObject& object, KNyxPropertyPage& page, 
                 openBlock();
             WriteProperty(out, property);
         });
-    if (!attribute)
-        return;
-    KNyxPropertyPage& attributePage = *attribute->GetPropertyHandle().GetPage();
-    if (!WriteWithClassRecords(out, *attribute, attributePage, eOfAttribute))
-        ForEachToWrite(out, *attribute, attributePage, &object,
+    KNyxPropertyPage* attributePage = attribute ? attribute->GetPropertyHandle().GetPage() : nullptr;
+    if (attribute && !WriteWithClassRecords(out, *attribute, *attributePage, eOfAttribute))
+        ForEachToWrite(out, *attribute, *attributePage, &object,
                        [&](const KNyxProperty& property) { WriteProperty(out, property, eOfAttribute); });
 }
 
-// Version 5 has a record of each property's name with the bare value, if that is not animatable.
+// Version 5 has one record for each property that is not animatable: its name with the value alone.
 
 constexpr int kBareValuesVersion = 100;
 
@@ -388,7 +454,7 @@ bool HasBareValue(ENyxType type)
     return std::ranges::find(kTypes, type) != std::end(kTypes);
 }
 
-/// Those of the object, then those of the attribute of a node, that can have a record of their name.
+/// Goes through the properties whose names can name a record: the object's, then the attribute's.
 template <class Function>
 void ForEachBareValue(KNyxObject& object, KNyxObject* attribute, Function function)
 {
@@ -452,8 +518,8 @@ void WriteProperty(KRecordWriter& out, KNyxProperty property, EPropertyOwner own
     eNyxPropertyFlags flags = property.GetPropertyHandle().GetFlags();
     if (!property.IsValid() || flags & eFlagNotSaved)
         return;
-    if (owner == eOfObject && !out.Is(eVersion7) && LooksLikeOneOfAttribute(property))
-        flags = flags | eFlagUserDefined; // which the attribute's are not
+    if (owner == eOfObject && !out.Is(eVersion7) && LooksLikeAttributeProperty(property))
+        flags = flags | eFlagUserDefined; // so that readers leave it with the node
     KPropertyTexts room;
     const KPropertyTexts& texts = GetTexts(out, property, room);
     const char* formatName = flags & eFlagAnimatable ? texts.animatedName : texts.formatName;
@@ -483,7 +549,7 @@ void WriteObjectFlags(KRecordWriter& out, const KNyxObject& object)
     if (&object == out.mInside.attribute || out.Is(kVersion5))
         return;
     const unsigned flags = object.GetObjectFlags() & kSavedObjectFlags;
-    // An object without flags must not take those of the one that it was made from.
+    // An instance without flags must not inherit those of its original.
     const KNyxObject* original = object.GetReferenceTo();
     if (flags || (original && original->GetObjectFlags() & kSavedObjectFlags))
         out.Put("ObjectFlags", int(flags));
@@ -523,81 +589,5 @@ void ReadObjectFlags(KRecordReader& in, KNyxObject& object)
     if (&object != in.mInside.attribute && in.Get("ObjectFlags", flags))
         object.SetObjectFlags((object.GetObjectFlags() & ~kSavedObjectFlags) | flags);
 }
-
-namespace
-{
-
-/// Those of a class are worked out once.
-const KPropertyTexts& GetTexts(KRecordWriter& out, const KNyxProperty& property, KPropertyTexts& room)
-{
-    const KNyxPropertyHandle& handle = property.GetPropertyHandle();
-    const KNyxPropertyPage* holder = nullptr;
-    const KNyxPropertyInfo* info = handle.GetPage()->FindPropertyInfo(handle.GetId(), &holder);
-    if (const auto known = out.mClassTexts.find(info); known != out.mClassTexts.end())
-        return known->second;
-    const KNyxDataType type = property.GetPropertyDataType();
-    room = {property.GetHierarchicalName(), type.GetName(), NyxDataTypeToFormatPropertyType(type),
-            type.GetName()};
-    if (type.GetType() == eBool && type != DTAction)
-        room.formatName = "bool"; // an "Action" would lose its value
-    // Programs without a host's own type read its values as those of the format's type. Where a record has
-    // room for one name, the host looks for its type there.
-    const bool isFound = FindStoredDataType(room.typeName) == type;
-    if (!isFound || (HasNewBlocks(out) && !IsBuiltInDataType(type)))
-        room.animatedName = room.formatName;
-    // Told by its values alone, a "Vector3D" or a user's "Rotation" would be a colour next time.
-    const bool isOther = property.GetFlag(eFlagUserDefined) && IsBuiltInDataType(type) &&
-                         FindStoredDataType(room.formatName) != type;
-    if (!HasNewBlocks(out) && isFound && (isOther || FormatPropertyTypeToNyxDataType(room.typeName).Valid()))
-        room.formatName = room.typeName;
-    if (holder && !holder->GetDataPtr())
-        out.mClassTexts[info] = room;
-    return room;
-}
-
-/// The first object of a class has them made.
-const KClassRecords& GetClassRecords(KRecordWriter& out, KNyxPropertyPage& page, EPropertyOwner owner)
-{
-    const auto [found, isNew] = out.mClassRecords.try_emplace({&page, owner == eOfAttribute});
-    KClassRecords& records = found->second;
-    if (!isNew)
-        return records;
-    for (int id = 0; (id = page.GetMinimumPropertyId(id, false)) != -1;) {
-        const KNyxProperty property = KNyxPropertyHandle(&page, id);
-        if (property.GetFlag(eFlagUserDefined) || property.GetPropertyHandle().GetType() == eBlob) {
-            records = {}; // these have more than values
-            return records;
-        }
-        records.places.resize(size_t(id) + 1, records.bytes.size());
-        records.bytes +=
-            KNyxImpl::Of(out.GetFile()).mRecords.MakeRecord([&] { WriteProperty(out, property, owner); });
-    }
-    records.places.push_back(records.bytes.size());
-    return records;
-}
-
-/// Writes all properties of an object of which most are as in its class. False when that needs another way.
-bool WriteWithClassRecords(KRecordWriter& out, const KNyxObject& object, KNyxPropertyPage& page,
-                           EPropertyOwner owner)
-{
-    KNyxPropertyPage* classPage = FindClassPage(object);
-    if (!classPage || out.Is(eVersion7) || out.mTarget.hasTemplates || out.mTarget.leftOutTypes ||
-        !out.GetFile().IsBinary() || out.HasRenamed(page))
-        return false;
-    const KClassRecords& records = GetClassRecords(out, *classPage, owner);
-    if (records.places.empty())
-        return false;
-    auto find = [&](int id) { return records.places[std::min(size_t(id), records.places.size() - 1)]; };
-    for (int id = 0, next = 0; id != -1; id = next) {
-        if (id != 0)
-            WriteProperty(out, KNyxPropertyHandle(&page, id), owner);
-        next = GetNextBesidesClass(page, id);
-        const size_t begin = find(id + 1), end = find(next);
-        KNyxImpl::Of(out.GetFile()).mRecords.PutRecords({&records.bytes[begin], end - begin});
-    }
-    return true;
-}
-
-} // namespace
 
 } // namespace nyxsdk_cm_infra

@@ -13,15 +13,14 @@
 #include <cstring>
 #include <limits>
 
-// The value of one property in the open record, with the limits or the items that a user has given it.
+// The value of one property: WriteValue adds it to the open record, and ReadValue takes it from there.
 
 namespace nyxsdk_cm_infra
 {
 namespace
 {
 
-// One value of each type: Write adds it to the open record, Read takes it from there. Read is false when the
-// property is to keep what it has.
+// Write and Read for each type. Read is false when the property is to keep the value that it has.
 
 template <class T>
 void Write(KRecordWriter& out, const T& value)
@@ -135,12 +134,12 @@ bool Read(KRecordReader& in, KNyxValueList<Item>& value)
 
 template <class T>
 concept KHasLimits = std::is_arithmetic_v<T> && !std::is_same_v<T, bool>;
-/// Those of small floats are doubles.
+/// The type of the limits. Small floats have doubles.
 template <class T>
 using KLimit = std::conditional_t<std::is_same_v<T, nyxHalfFloat> || std::is_same_v<T, float>, double, T>;
 
-/// Values of a user come with their limits. Those that can be animated always have some in files: twice the
-/// value stands for none, and the end of the type's range for one that is missing.
+/// An animatable property always has two limits in files: both are its value if it has no limits, and a limit
+/// that is missing is the end of the type's range.
 template <class T>
 void WriteLimits(KRecordWriter& out, const KNyxProperty& property)
 {
@@ -151,7 +150,7 @@ void WriteLimits(KRecordWriter& out, const KNyxProperty& property)
     if (isLimited) {
         property.GetPropertyHandle().GetMin(&limits[0], GetValueType<T>());
         property.GetPropertyHandle().GetMax(&limits[1], GetValueType<T>());
-        for (T& limit : limits) // a small float has an endless one where there was none
+        for (T& limit : limits) // a missing limit of a small float is infinite here
             limit = std::clamp(limit, kLowest, kHighest);
     } else if (property.GetFlag(eFlagAnimatable)) {
         limits[0] = limits[1] = property.Get<T>();
@@ -174,7 +173,7 @@ void ReadLimits(KRecordReader& in, KNyxProperty& property)
         if (min == max && property.GetFlag(eFlagAnimatable))
             return; // no limits
         KNyxPropertyHandle handle = property.GetPropertyHandle();
-        // Not all whole numbers convert to each type, but real ones do.
+        // Some whole numbers don't convert to the property's type, but doubles always do.
         if (!handle.SetMin(&min, GetValueType<Limit>()) || !handle.SetMax(&max, GetValueType<Limit>()))
             property.SetLimits(double(min), double(max));
     };
@@ -187,9 +186,9 @@ void ReadLimits(KRecordReader& in, KNyxProperty& property)
     }
 }
 
-/// Whether the value of an enumeration, or of a list of such values, is that item.
+/// Whether the value of an enumeration is the item or, for a list of such values, contains it.
 template <class Value>
-bool IsNamed(int item, const Value& value)
+bool HasItem(int item, const Value& value)
 {
     if constexpr (std::is_convertible_v<Value, int>)
         return int(value) == item;
@@ -213,8 +212,7 @@ void WriteItems(KRecordWriter& out, const KNyxProperty& property)
     out.Add(items);
 }
 
-/// Values count the items, so empty and repeated ones keep their places. An instance has those of its
-/// original.
+/// The value is an index, so empty and repeated items keep their places. An instance already has the items.
 template <class Value>
 void ReadItems(KRecordReader& in, KNyxProperty& property, const Value& value)
 {
@@ -225,7 +223,7 @@ void ReadItems(KRecordReader& in, KNyxProperty& property, const Value& value)
         rest.remove_prefix(std::min(items.back().size() + 1, rest.size()));
     }
     // Behind the last "~" stands an empty item, or nothing: other programs end the text so.
-    if (text.View().ends_with('~') && IsNamed(int(items.size()), value))
+    if (text.View().ends_with('~') && HasItem(int(items.size()), value))
         items.push_back("");
 
     std::unordered_set<std::string_view> missing(items.begin(), items.end());
@@ -239,9 +237,9 @@ void ReadItems(KRecordReader& in, KNyxProperty& property, const Value& value)
 
 bool HasItems(ENyxType type) { return type == eEnum || type == eIntegerList; }
 
-/// Relative names that an instance inherits, or that an original elsewhere has, count from the place of that,
-/// which readers may not have.
-nyxURI GetSeenFromHere(const KRecordWriter& out, const KNyxProperty& property)
+/// The file names in the property, resolved if they are relative to the file of another document, which
+/// readers may not have: an instance inherits such names from its original.
+nyxURI GetNamesForFile(const KRecordWriter& out, const KNyxProperty& property)
 {
     nyxURI uri = property.Get<nyxURI>();
     const KNyxObject* object = property.GetNyxObject();
@@ -255,9 +253,10 @@ nyxURI GetSeenFromHere(const KRecordWriter& out, const KNyxProperty& property)
     return uri;
 }
 
-/// Whether setting the value would change nothing. Older files hold all values, most of them as in the class.
+/// Whether the property already inherits this value from its class or its original. Older files hold all
+/// values, and most of them are inherited.
 template <class T>
-bool IsInherited(const KNyxProperty& property, const T& value, ENyxType type)
+bool InheritsValue(const KNyxProperty& property, const T& value, ENyxType type)
 {
     if constexpr (std::is_trivially_destructible_v<T>) {
         const KNyxPropertyHandle& handle = property.GetPropertyHandle();
@@ -269,9 +268,9 @@ bool IsInherited(const KNyxProperty& property, const T& value, ENyxType type)
     return false;
 }
 
-/// What a number is stored as: another type than its property's where a release of a plug-in has changed
-/// that. Binary files tell how large it is, and the type in its record whether it has a sign.
-ENyxType FindStoredType(const KNyx& file, ENyxType ownType, ENyxType toldType)
+/// The type of the next number. It differs from the property's if a plug-in has changed that since the file
+/// was written. Binary files tell the size of the number, and the record's type tells whether it has a sign.
+ENyxType FindStoredType(const KNyx& file, ENyxType ownType, ENyxType recordType)
 {
     auto getCode = [](ENyxType type) {
         return WithValueType(type, []<class T>(std::type_identity<T>) {
@@ -287,7 +286,7 @@ ENyxType FindStoredType(const KNyx& file, ENyxType ownType, ENyxType toldType)
     const char code = file.FieldReadGetType(), ownCode = getCode(ownType);
     if (!file.IsBinary() || !ownCode || code == ownCode)
         return ownType;
-    for (ENyxType type : {eNumber, eFloat, toldType, eInteger, eLongLong, eShort, eByte}) {
+    for (ENyxType type : {eNumber, eFloat, recordType, eInteger, eLongLong, eShort, eByte}) {
         if (getCode(type) == code)
             return type;
     }
@@ -301,7 +300,7 @@ const KNyxDataType& FindStoredDataType(const char* name)
     const KNyxDataType& type = FindNyxDataType(name);
     if (!type.Valid())
         return FormatPropertyTypeToNyxDataType(name);
-    // Two types have that name. It stands alone only with numbers.
+    // Two types have this name. Without a further name, the record means the one for numbers.
     return type == DTLayerElementVisibility ? DTVisibility : type;
 }
 
@@ -310,7 +309,7 @@ void WriteValue(KRecordWriter& out, const KNyxProperty& property, bool isUserDef
     const ENyxType type = property.GetPropertyHandle().GetType();
     WithValueType(type, [&]<class T>(std::type_identity<T>) {
         if constexpr (std::is_same_v<T, nyxURI>)
-            Write(out, GetSeenFromHere(out, property));
+            Write(out, GetNamesForFile(out, property));
         else
             Write(out, property.Get<T>());
         if (!isUserDefined)
@@ -322,10 +321,10 @@ void WriteValue(KRecordWriter& out, const KNyxProperty& property, bool isUserDef
     });
 }
 
-void ReadValue(KRecordReader& in, KNyxProperty& property, ENyxType toldType, bool isUserDefined)
+void ReadValue(KRecordReader& in, KNyxProperty& property, ENyxType recordType, bool isUserDefined)
 {
     const ENyxType ownType = property.GetPropertyHandle().GetType();
-    const ENyxType type = FindStoredType(in.GetFile(), ownType, toldType);
+    const ENyxType type = FindStoredType(in.GetFile(), ownType, recordType);
     WithValueType(type, [&]<class T>(std::type_identity<T>) {
         T value{};
         const bool isGiven = Read(in, value);
@@ -337,11 +336,11 @@ void ReadValue(KRecordReader& in, KNyxProperty& property, ENyxType toldType, boo
         }
         // An enumeration takes a value only when it has its item.
         if constexpr (!std::is_same_v<T, KNyxReferenceValue>) {
-            // What was set over the value of a missing original stays, whatever that is.
+            // Over a missing original, whose value isn't known, any value is the property's own.
             const bool mayInherit = !InheritsFromMissing(*property.GetNyxObject());
-            if (isGiven && (in.Is(eVersion7) || !mayInherit || !IsInherited(property, value, type))) {
+            if (isGiven && (in.Is(eVersion7) || !mayInherit || !InheritsValue(property, value, type))) {
                 if constexpr (std::is_integral_v<T>) {
-                    if (type != ownType) { // not all whole numbers convert to each type, but real ones do
+                    if (type != ownType) { // which not all whole numbers convert to, but doubles do
                         property.Set(double(value), mayInherit);
                         return;
                     }

@@ -14,16 +14,16 @@ bool IsAnimatable(const KNyxProperty& property)
     return property.IsValid() && property.GetFlag(eFlagAnimatable);
 }
 
-/// The places of a geometry's shapes by the names of their channels: "Smile (Shape)" or else, by the number,
-/// "Shape 02 (Shape)". The last one of a name counts.
-std::unordered_map<KString, int> NameShapeChannels(const KNyxGeometry& geometry)
+/// The indices of a geometry's shapes. The channel of a shape is called "Smile (Shape)" or, if no other is,
+/// "Shape 02 (Shape)". Of several shapes with one name the last counts.
+std::unordered_map<KString, int> MapShapeChannels(const KNyxGeometry& geometry)
 {
-    std::unordered_map<KString, int> places;
+    std::unordered_map<KString, int> indices;
     for (int i = geometry.GetShapeCount() - 1; i >= 0; --i)
-        places.try_emplace(KNyxGeometry::CreateShapeChannelName(KString(geometry.GetShapeName(i))), i);
+        indices.try_emplace(KNyxGeometry::CreateShapeChannelName(KString(geometry.GetShapeName(i))), i);
     for (int i = geometry.GetShapeCount() - 1; i >= 0; --i)
-        places.try_emplace(KNyxGeometry::CreateShapeChannelName(i), i);
-    return places;
+        indices.try_emplace(KNyxGeometry::CreateShapeChannelName(i), i);
+    return indices;
 }
 
 } // namespace
@@ -45,7 +45,7 @@ KNyxTakeNodeContainer* GetDefaultAttribute(const KNyxObject& object)
     return node ? node->GetNodeAttribute() : nullptr;
 }
 
-KNyxProperty KOwnProperties::Find(const char* name)
+KNyxProperty KNestedProperties::Find(const char* name)
 {
     const KNyxProperty property = mObject.FindPropertyHierarchical(name);
     if (IsAnimatable(property))
@@ -63,24 +63,22 @@ KNyxProperty KOwnProperties::Find(const char* name)
 }
 
 KChannelProperties::KChannelProperties(const KNyxObject& object)
-    : mAttribute(GetDefaultAttribute(object)), mOwn{object}, mOfAttribute{mAttribute ? *mAttribute : object}
+    : mAttribute(GetDefaultAttribute(object)), mOfObject{object}, mOfAttribute{mAttribute ? *mAttribute
+                                                                                          : object}
 {}
 
-KNyxProperty KChannelProperties::Find(const KString& name)
+KNyxProperty KChannelProperties::FindByNameInFile(const KString& name)
 {
-    const KNyxObject& object = mOwn.mObject;
-    KNyxProperty property = object.FindProperty(name);
-    auto prefer = [&property](const KNyxProperty& other) {
-        if (!property.IsValid() || IsAnimatable(other))
-            property = other;
+    const KNyxObject& object = mOfObject.mObject;
+    KNyxProperty property;
+    auto isAnimatable = [&property](const KNyxProperty& next) {
+        if (!property.IsValid() || IsAnimatable(next))
+            property = next;
+        return IsAnimatable(property);
     };
-    if (!IsAnimatable(property) && mAttribute)
-        prefer(mAttribute->FindProperty(name));
-    if (!IsAnimatable(property))
-        prefer(mOwn.Find(name));
-    if (!IsAnimatable(property) && mAttribute)
-        prefer(mOfAttribute.Find(name));
-    if (property.IsValid())
+    if (isAnimatable(object.FindProperty(name)) ||
+        (mAttribute && isAnimatable(mAttribute->FindProperty(name))) || isAnimatable(mOfObject.Find(name)) ||
+        (mAttribute && isAnimatable(mOfAttribute.Find(name))) || property.IsValid())
         return property;
     if (const char* local = FindLocalTransform(name.View()))
         return object.FindProperty(local);
@@ -93,24 +91,24 @@ KNyxProperty KChannelProperties::Find(const KString& name)
         return property;
     if (property = FindShapeWeight(name); property.IsValid())
         return property;
-    return Find(KString(bare.substr(0, bare.find_last_not_of(' ') + 1)));
+    return FindByNameInFile(KString(bare.substr(0, bare.find_last_not_of(' ') + 1)));
 }
 
-KNyxProperty KChannelProperties::FindOwn(const KString& name)
+KNyxProperty KChannelProperties::FindByNameInTake(const KString& name)
 {
-    const KNyxProperty owner = FindChannelOwner(mOwn.mObject, name);
-    const KNyxProperty own = owner.IsValid() ? owner : mOwn.Find(name);
-    return IsAnimatable(own) ? own : Find(name);
+    const KNyxProperty owner = FindChannelOwner(mOfObject.mObject, name);
+    const KNyxProperty property = owner.IsValid() ? owner : mOfObject.Find(name);
+    return IsAnimatable(property) ? property : FindByNameInFile(name);
 }
 
 KNyxProperty KChannelProperties::FindShapeWeight(const KString& channelName)
 {
-    const KNyxObject& object = mOwn.mObject;
+    const KNyxObject& object = mOfObject.mObject;
     const auto* geometry = KNyxCast<KNyxGeometry>(object.Is(KNyxNode::ClassId) ? mAttribute : &object);
     if (!geometry)
         return {};
     if (mShapes.empty())
-        mShapes = NameShapeChannels(*geometry);
+        mShapes = MapShapeChannels(*geometry);
     const auto found = mShapes.find(channelName);
     return found == mShapes.end() ? KNyxProperty()
                                   : geometry->FindProperty(geometry->GetShapeName(found->second));

@@ -10,24 +10,25 @@
 
 #include <unordered_map>
 
-// What the writer and the reader of takes share: how a channel, which has only a name in a file, finds the
-// property that it animates.
+// What take_writer.cpp and take_reader.cpp share: the groups of objects in a take, and the search for the
+// property that a channel animates. The file has only the channel's name for it.
 
 namespace nyxsdk_cm_infra
 {
 
 constexpr std::string_view kDefaultTake = "Default";
-/// The objects of a take stand in groups.
-struct KGroup
+constexpr const char* kLocalTransform[] = {"Lcl Translation", "Lcl Rotation", "Lcl Scaling"};
+
+/// The objects of a take stand in groups. An object belongs to the first group whose class it has.
+struct KTakeGroup
 {
-    const char* record; // null: that of each object's kind
+    const char* record; // null: each object has the record name of its kind
     const kNyxClassId* classId;
     const char* title;
-    unsigned layouts = kAllLayouts; // that write it
+    unsigned layouts = kAllLayouts; // that have the group
 };
-
 // clang-format off
-constexpr KGroup kGroups[] = {
+constexpr KTakeGroup kTakeGroups[] = {
     {"Model",       &KNyxNode::ClassId,              "Models animation"},
     {"GenericNode", &KNyxGenericNode::ClassId,       "Generic nodes animation", eVersion6},
     {"Texture",     &KNyxTexture::ClassId,           "Textures animation"},
@@ -37,33 +38,31 @@ constexpr KGroup kGroups[] = {
 };
 // clang-format on
 
-constexpr const char* kLocalTransform[] = {"Lcl Translation", "Lcl Rotation", "Lcl Scaling"};
-
-/// Channels name their time warps by the numbers of this set while it lives.
-struct KTimeWarpNumbers
+/// While it lives, channels in files refer to their time warps by the numbers of the set.
+struct KTimeWarpScope
 {
-    explicit KTimeWarpNumbers(KSet* set) { KFCurve_SetTWSet(set); }
-    ~KTimeWarpNumbers() { KFCurve_SetTWSet(nullptr); }
+    explicit KTimeWarpScope(KSet* numbers) { KFCurve_SetTWSet(numbers); }
+    ~KTimeWarpScope() { KFCurve_SetTWSet(nullptr); }
 };
 
-/// The property that "T", "R" and "S" stand for in the channel "Transform"; null for any other. A shape or a
-/// property of the user may also be called so, outside of it.
+/// "Lcl Translation" for "T", and so on for "R" and "S"; null for any other name. They have this meaning only
+/// inside the channel "Transform": elsewhere, a shape or a user's property may be called "T".
 const char* FindLocalTransform(std::string_view channelName);
-
-/// Whether files have the values of the channel times 100, as the early layout has shininess.
+/// Whether files hold 100 times the values of the channel, as the early layout does for shininess.
 bool IsInHundredths(ELayout layout, const KNyxObject& owner, const KString& channelName);
-
+/// Null for a node without attributes and for any other object.
 KNyxTakeNodeContainer* GetDefaultAttribute(const KNyxObject& object);
 
-/// The properties of an object by their own names, at any depth.
-struct KOwnProperties
+/// Finds the properties of an object by their names, also those inside other properties.
+struct KNestedProperties
 {
-    /// Channels also go by the names of properties that lie in others, or by the whole way to them. One that
-    /// can't be animated, such as a group of that name, counts only when there is no other.
+    /// By the property's own name or its whole path, "right|bend". A property that can't be animated, such as
+    /// a group, is found only when no other has the name.
     KNyxProperty Find(const char* name);
 
     const KNyxObject& mObject;
-    std::unordered_map<std::string_view, KNyxProperty> mByName = {}; // made for the first that needs it
+    std::unordered_map<std::string_view, KNyxProperty> mByName =
+        {}; // filled by the first search that needs it
 };
 
 /// Finds the properties of an object, and of a node's attribute, by the names of their channels.
@@ -72,17 +71,17 @@ class KChannelProperties
 public:
     explicit KChannelProperties(const KNyxObject& object);
 
-    /// The one that readers take a channel of that name for.
-    KNyxProperty Find(const KString& name);
-    /// The one that has the channel of that name in the object's own takes.
-    KNyxProperty FindOwn(const KString& name);
+    /// The property that readers animate with a channel of that name.
+    KNyxProperty FindByNameInFile(const KString& name);
+    /// The property that has the channel of that name in the takes of the scene.
+    KNyxProperty FindByNameInTake(const KString& name);
 
 private:
     KNyxProperty FindShapeWeight(const KString& channelName);
 
     const KNyxObject* mAttribute;
-    KOwnProperties mOwn, mOfAttribute;
-    std::unordered_map<KString, int> mShapes;
+    KNestedProperties mOfObject, mOfAttribute;
+    std::unordered_map<KString, int> mShapes; // indices, by the names of their channels
 };
 
 } // namespace nyxsdk_cm_infra

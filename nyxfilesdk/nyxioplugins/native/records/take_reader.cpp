@@ -19,36 +19,20 @@
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/take_time_warps.h"
 
-// The section "Takes" of versions 5 and 6. Writing first lists all takes in one walk through the document,
-// since each take is a record with the objects that have keys in it. Reading takes one record after the
-// other; its objects exist by then, and a channel finds its property by name. Time warps are numbered for
-// the length of one take, and channels refer to them by these numbers.
+// Reads the section "Takes" of versions 5 and 6. The objects of the scene are there by then: each record of a
+// take names an object, each channel in it a property, and KTakeReader gives the keys to that property.
 
 namespace nyxsdk_cm_infra
 {
 namespace
 {
 
-/// A time warp in a set, which it leaves when it ends: with the last channel that holds it.
-struct KTimeWarpEntry
-{
-    static void Follow(KFCurveNode* warp, KFCurveNodeEvent* event, void* data)
-    {
-        if (!(event->GetType() & KFCurveNode::eDestroyed))
-            return;
-        const std::unique_ptr<KTimeWarpEntry> entry(static_cast<KTimeWarpEntry*>(data));
-        entry->set->RemoveItem(reinterpret_cast<uint64_t>(warp));
-    }
-
-    std::shared_ptr<KSet> set;
-};
-
-/// The time warps of a take while it is read. Those that no channel holds in the end go.
-class KTimeWarps
+/// The time warps of a take while it is read. At the end, a time warp that no channel uses is destroyed.
+class KTimeWarpReader
 {
 public:
-    explicit KTimeWarps(const std::shared_ptr<KSet>& set) : mSet(set) {}
-    ~KTimeWarps()
+    explicit KTimeWarpReader(const std::shared_ptr<KSet>& numbers) : mNumbers(numbers) {}
+    ~KTimeWarpReader()
     {
         for (KFCurveNode* warp : mWarps) {
             if (warp->DecReferenceCount() < 1)
@@ -68,12 +52,12 @@ public:
                 continue;
             mWarps.push_back(warp.get());
             warp->IncReferenceCount();
-            warp->CallbackRegister(KTimeWarpEntry::Follow, new KTimeWarpEntry{mSet});
-            mSet->Add(uint64_t(number), reinterpret_cast<uint64_t>(warp.release()));
+            warp->CallbackRegister(RemoveNumber, new std::shared_ptr(mNumbers));
+            mNumbers->Add(uint64_t(number), reinterpret_cast<uint64_t>(warp.release()));
         }
     }
 
-    /// They lead from moved times to moved times.
+    /// Moves the keys of the time warps and, since their values are times as well, these values.
     void Shift(KFCurveFilterTimeShiftAndScale& filter)
     {
         for (KFCurveNode* warp : mWarps) {
@@ -84,7 +68,16 @@ public:
     }
 
 private:
-    std::shared_ptr<KSet> mSet;
+    /// A time warp that ends, perhaps long after the read, leaves the set of numbers.
+    static void RemoveNumber(KFCurveNode* warp, KFCurveNodeEvent* event, void* data)
+    {
+        if (!(event->GetType() & KFCurveNode::eDestroyed))
+            return;
+        const std::unique_ptr<std::shared_ptr<KSet>> numbers(static_cast<std::shared_ptr<KSet>*>(data));
+        (*numbers)->RemoveItem(reinterpret_cast<uint64_t>(warp));
+    }
+
+    std::shared_ptr<KSet> mNumbers;
     std::vector<KFCurveNode*> mWarps;
 };
 
@@ -98,19 +91,19 @@ void ReadLayerNames(KRecordReader& in, KNyxTakeInfo& info)
     info.mCurrentLayer = in.GetFile().FieldReadI("CurrentLayer", -1);
 }
 
-/// Fills the channel from the open record.
+/// Fills the channel and its components ("X", "Y" and "Z" of a vector) from the open record.
 void ReadCurves(KRecordReader& in, KFCurveNode& channel)
 {
     KNyx* file = &in.GetFile();
     if (channel.GetCount() == 0) {
         channel.NyxInternalRetrieve(file);
     } else if (auto block = in.OpenBlock()) {
-        // Ahead of the components: the type of the layer may add one.
+        // The type of the layer comes first, since it may add a component.
         channel.NyxTimeWarpNameRetrieve(file);
         channel.NyxLayerAndTimeWarpRetrieve(file);
         for (int place = 0; auto record = in.Open("Channel"); ++place) {
-            const int named = channel.Find(file->FieldReadC());
-            if (KFCurveNode* component = channel.Get(named >= 0 ? named : place))
+            const int index = channel.Find(file->FieldReadC());
+            if (KFCurveNode* component = channel.Get(index >= 0 ? index : place))
                 component->NyxInternalRetrieve(file);
         }
     }
@@ -123,16 +116,16 @@ void ReadLayersAndTimeWarp(KRecordReader& in, KFCurveNode* group)
         group->NyxLayerAndTimeWarpRetrieve(&file);
 }
 
-/// Leaves plain curves, without the keys that they don't need.
+/// Turns each channel below the root into plain curves, without the keys that change nothing.
 void MergeLayersAndTimeWarps(KFCurveNode& root, const KAngleRules& angles)
 {
     BakeInPlace(root, angles, [&](KFCurveNode& channel) {
         if (channel.GetLayerType() == KFCurveNode::eLayerEuler) {
             channel.SetRotationOrder(angles.mOrder);
-            if (!angles.mLimit) // which may not let other angles for the same rotation through
+            if (!angles.mLimit) // limits may not allow the filter's other angles for the same rotation
                 KFCURVE_ApplyRotationFilter(&channel, KTIME_MINUS_INFINITY, KTIME_PLUS_INFINITY);
         }
-        // Without a key, a pose that is held would not be saved again.
+        // A channel that holds one value keeps a key: without any, it would not be saved again.
         KFCurveFilterConstantKeyReducer reducer;
         reducer.SetKeepOneKey(true);
         if (KFCURVE_GetUseConstantKeyReducer())
@@ -144,7 +137,7 @@ void MergeLayersAndTimeWarps(KFCurveNode& root, const KAngleRules& angles)
 class KTakeReader
 {
 public:
-    /// The content is the reader of the block that holds the curves, which may lie in a file of its own.
+    /// The content is the block with the curves, in the same file or in a file of the take.
     KTakeReader(KRecordReader& in, KRecordReader& content, const KNyxTakeInfo& info)
         : mIn(in), mContent(content), mInfo(info)
     {
@@ -160,12 +153,12 @@ public:
         const std::shared_ptr<KTakeTimeWarps> numbers =
             scene ? static_cast<KTakeTimeWarps*>(scene->AddTakeTimeWarpSet(mInfo.mName))->shared_from_this()
                   : std::make_shared<KTakeTimeWarps>();
-        KTimeWarps warps(numbers);
+        KTimeWarpReader warps(numbers);
         warps.Read(mContent);
-        // The scene knows only of takes that some object has.
+        // A scene lists only the takes that some object has, so the root gets each of them.
         AddTake(scene ? scene->GetRootNode() : nullptr);
 
-        const KTimeWarpNumbers inUse(numbers.get());
+        const KTimeWarpScope scope(numbers.get());
         for (int i = 0; i < mContent.GetFile().FieldGetCount(); ++i) {
             const KString record = mContent.GetFile().FieldGetName(i);
             for (KString name; auto block = mContent.OpenBlock(record, name);) {
@@ -179,17 +172,17 @@ public:
     }
 
 private:
-    /// In version 5 the record tells the kind, and a name needs no prefix.
+    /// Version 5 names an object by its record and its name, "Model" and "arm", with or without the prefix.
     KNyxObject* FindObject(const KString& record, const KString& name)
     {
         if (mIn.Is(kSince6))
             return mIn.FindObject(mIn.GetId(name.View()));
         const KString bare = KNyxObject::StripPrefix(name);
-        for (const KString& stored : {record + "::" + bare, bare, name}) {
-            for (const KGroup& group : kGroups) {
-                KNyxObject* object = group.record && record == group.record
-                                         ? mIn.FindObject(mIn.GetId(stored.View()))
-                                         : nullptr;
+        for (const KTakeGroup& group : kTakeGroups) {
+            if (!group.record || record != group.record)
+                continue;
+            for (const KString& stored : {record + "::" + bare, bare, name}) {
+                KNyxObject* object = mIn.FindObject(mIn.GetId(stored.View()));
                 if (object && object->Is(*group.classId))
                     return object;
             }
@@ -215,9 +208,9 @@ private:
             const KString name = mContent.Next<KString>();
             if (name == "Transform" && ReadTransform(object, properties))
                 continue;
-            if (ReadChannel(properties.Find(name)) || mIn.Is(kSince6) || name == "Transform")
+            if (ReadChannel(properties.FindByNameInFile(name)) || mIn.Is(kSince6) || name == "Transform")
                 continue;
-            // Materials of version 5 have channels that no property follows.
+            // Materials of version 5 also have channels without a property.
             KFCurveNode* channel = own->GetKFCurveNode()->FindOrCreate(name, false);
             if (!channel)
                 continue;
@@ -234,7 +227,7 @@ private:
         }
     }
 
-    /// False for the channel of a property that is called "Transform".
+    /// Reads "T", "R" and "S". False when the channel is that of a property called "Transform".
     bool ReadTransform(KNyxTakeNodeContainer& object, KChannelProperties& properties)
     {
         auto block = mContent.OpenBlock();
@@ -244,14 +237,13 @@ private:
         while (auto record = mContent.Open("Channel")) {
             const KString name = mContent.Next<KString>();
             const char* local = FindLocalTransform(name.View());
-            if (!local && properties.Find("Transform").IsValid())
+            if (!local && properties.FindByNameInFile("Transform").IsValid())
                 continue;
-            KFCurveNode* channel = ReadChannel(properties.Find(local ? KString(local) : name));
+            KFCurveNode* channel = ReadChannel(properties.FindByNameInFile(local ? KString(local) : name));
             if (!channel || !local)
                 continue;
             group = channel->GetParent();
-            PassRotationSettings(object.FindProperty(local),
-                                 *channel); // to the layers that were read as well
+            PassRotationSettings(object.FindProperty(local), *channel); // also to the layers in the file
         }
         ReadLayersAndTimeWarp(mContent, group);
         return group;
@@ -267,8 +259,8 @@ private:
         return channel;
     }
 
-    /// A clip shows the property wherever it has neither keys nor a value of its own, and an instance shows
-    /// what it inherits. Files hold all channels of an object as long as one has keys.
+    /// Files hold all channels of an object when one has keys. A channel that only repeats its property goes:
+    /// without it, the clip also shows later changes of the property.
     void DropRepeatedValues()
     {
         for (const auto& [channel, property] : mRead) {
@@ -284,8 +276,8 @@ private:
         mRead.clear();
     }
 
-    /// By the offset that the host has asked for, or so that the first key comes to lie there.
-    void Shift(KTimeWarps& warps)
+    /// Moves all keys by the time in the take info or, in its other mode, the first key to this time.
+    void Shift(KTimeWarpReader& warps)
     {
         constexpr int kRelative = 1;
         if ((mInfo.mMode == kRelative && mInfo.mTime == 0) || mInfo.mName.View() == kDefaultTake)
@@ -313,11 +305,11 @@ private:
     KRecordReader& mIn;
     KRecordReader& mContent;
     KNyxTakeInfo mInfo;
-    std::vector<KNyxTakeNode*> mTakes;                    // of the objects; some more than once
-    std::unordered_map<KFCurveNode*, KNyxProperty> mRead; // of the present object; a file may have one twice
+    std::vector<KNyxTakeNode*> mTakes;                    // of all objects; some stand here twice
+    std::unordered_map<KFCurveNode*, KNyxProperty> mRead; // the channels of the object that is being read
 };
 
-/// The open block holds the take, unless it names a file that is there.
+/// The take lies in the open block or in the file that the block names.
 bool ReadTake(KRecordReader& in, const KNyxTakeInfo& info, KTakeFiles& files)
 {
     if (KString fileName; in.Get("FileName", fileName)) {
@@ -357,7 +349,7 @@ bool KTakeFiles::Open(KRecordReader& in, const KString& name, KNyx& file)
     KString path = GetPathInFolder(folder, name);
     if (path.IsEmpty())
         path = GetPathInFolder(folder, ExtractFileName(name, true));
-    // A stranger's link may lead to the motion of others.
+    // A link in the folder may lead to a file that the scene's author has no right to read.
     const KString realFolder = MakeFullPathNoClean(platform::GetRealFolder(folder), "");
     if (!platform::GetRealPath(path).View().starts_with(realFolder.View())) {
         if (in.GetScene() && FileExist(path)) // there is none while the options are read

@@ -19,17 +19,17 @@
 
 #include <deque>
 
-// The section "Takes" of versions 5 and 6. Writing first lists all takes in one walk through the document,
-// since each take is a record with the objects that have keys in it. Reading takes one record after the
-// other; its objects exist by then, and a channel finds its property by name. Time warps are numbered for
-// the length of one take, and channels refer to them by these numbers.
+// Writes the section "Takes" of versions 5 and 6. A take there holds the objects that it moves, but in a
+// scene each object has its own takes. So KTakeList first gathers the takes in one walk through the document:
+//
+//     Take: "walk" { TimeWarps: {...} Model: "Model::arm" { Channel: "Transform" { Channel: "T" {...} } } }
 
 namespace nyxsdk_cm_infra
 {
 namespace
 {
 
-/// The roots of the channels that go into the record of an object; each may be null.
+/// An object in a take, with the roots of its channels and of its default attribute's. Both may be null.
 struct KAnimatedObject
 {
     const KNyxObject* object;
@@ -39,7 +39,7 @@ struct KAnimatedObject
 
 struct KTake
 {
-    /// Notes the time warps of a tree, and returns whether it has keys.
+    /// Notes the time warps of the channel and those below it, and returns whether any of them has keys.
     bool Survey(const KFCurveNode* channel)
     {
         bool hasKeys = false;
@@ -54,8 +54,8 @@ struct KTake
     }
 
     KString name;
-    std::vector<KAnimatedObject> groups[std::size(kGroups)] = {};
-    std::unordered_set<const KFCurveNode*> inModels = {}; // the roots of attributes that need no record
+    std::vector<KAnimatedObject> groups[std::size(kTakeGroups)] = {};
+    std::unordered_set<const KFCurveNode*> attributesInModels = {}; // which need no record of their own
     std::vector<KFCurveNode*> warps = {};
     std::unordered_set<const KFCurveNode*> knownWarps = {};
 };
@@ -66,10 +66,10 @@ const KFCurveNode* FindRoot(const KNyxTakeNodeContainer* object, const char* tak
     return take ? take->FindKFCurveNode() : nullptr;
 }
 
-/// Whether readers would take one of the attribute's channels for the node's.
+/// Whether readers would give a channel of the attribute to a property of the node.
 bool HidesChannel(const KNyxObject& node, const KFCurveNode& attributeRoot)
 {
-    KOwnProperties properties{node};
+    KNestedProperties properties{node};
     for (int i = 0; i < attributeRoot.GetCount(); ++i) {
         if (properties.Find(attributeRoot.Get(i)->GetName()).IsValid())
             return true;
@@ -77,7 +77,7 @@ bool HidesChannel(const KNyxObject& node, const KFCurveNode& attributeRoot)
     return false;
 }
 
-/// The takes of a document in the order in which they come up, found in one walk through its members.
+/// The takes of a document, in the order in which its objects name them.
 class KTakeList : public std::deque<KTake>
 {
 public:
@@ -88,21 +88,22 @@ public:
         mDocument.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
             if (const auto* object = KNyxCast<KNyxTakeNodeContainer>(&member);
                 object && !mEarlyModels.contains(object))
-                Add(*object);
-            else if (auto* stack = KNyxCast<KNyxAnimStack>(&member))
-                CheckStack(*stack);
+                AddTakesOf(*object);
+            else if (auto* stack = KNyxCast<KNyxAnimStack>(&member);
+                     stack && !mDocument.IsMember(stack) && HasKeys(*stack))
+                WarnOfLoss(*stack, "only the stacks of the written document become takes");
         });
         if (mHasDefaultKeys)
             WarnOfLoss(mDocument, "files don't hold the keys of the default take");
     }
 
 private:
-    /// The switcher, then the hierarchy.
+    /// The early layout has the camera switcher and the nodes below the root, in this order.
     void AddEarlyModels(KNyxScene& scene)
     {
         auto add = [&](const KNyxNode* node) {
             if (node && node != scene.GetRootNode() && mEarlyModels.insert(node).second)
-                Add(*node);
+                AddTakesOf(*node);
         };
         if (const KNyxNodeAttribute* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher())
             add(switcher->GetNode());
@@ -112,13 +113,8 @@ private:
             add(node);
     }
 
-    void CheckStack(KNyxAnimStack& stack) const
-    {
-        if (!mDocument.IsMember(&stack) && HasKeys(stack))
-            WarnOfLoss(stack, "only the stacks of the written document become takes");
-    }
-
-    void Add(const KNyxTakeNodeContainer& object)
+    /// A node also stands in the takes that only its default attribute has.
+    void AddTakesOf(const KNyxTakeNodeContainer& object)
     {
         const KNyxTakeNodeContainer* attribute = GetDefaultAttribute(object);
         for (int i = 0; !object.HasOnlyNewTake() && i < object.GetTakeNodeCount(); ++i) {
@@ -151,14 +147,14 @@ private:
         if (!hasKeys && !mOut.Is(eEarly5))
             return;
         if (animated.ofAttribute)
-            take.inModels.insert(animated.ofAttribute);
+            take.attributesInModels.insert(animated.ofAttribute);
         size_t group = 0;
-        while (!animated.object->Is(*kGroups[group].classId))
+        while (!animated.object->Is(*kTakeGroups[group].classId))
             ++group;
-        if (!mOut.Is(eEarly5) ||
-            (group == 0 ? mEarlyModels.contains(animated.object) : mOut.Is(kGroups[group].layouts)))
+        const bool isLeftOut = mOut.Is(eEarly5) && group == 0 && !mEarlyModels.contains(animated.object);
+        if (mOut.Is(kTakeGroups[group].layouts) && !isLeftOut)
             take.groups[group].push_back(animated);
-        else if (hasKeys && !take.inModels.contains(animated.own))
+        else if (hasKeys && !take.attributesInModels.contains(animated.own))
             mOut.WarnOnce(*animated.object, "version 5 has only the keys of models, textures and materials");
     }
 
@@ -174,7 +170,7 @@ void WriteChannel(KRecordWriter& out, KFCurveNode& channel, const char* record =
     channel.NyxStore(&out.GetFile(), false, true, true, record, true, out.Is(eEarly5));
 }
 
-/// What a node that holds the channels of properties has itself.
+/// The layers and the time warp of a channel that only groups others.
 void WriteLayersAndTimeWarp(KRecordWriter& out, const KFCurveNode& group)
 {
     if (int number; KFCurve_FindNickNumberFromTW(number, group.TimeWarpGet()))
@@ -183,6 +179,7 @@ void WriteLayersAndTimeWarp(KRecordWriter& out, const KFCurveNode& group)
         WriteChannel(out, *group.LayerGet(), "LayerChannel");
 }
 
+/// Gives the channel another name in the file, and 100 times its values if it is scaled.
 void WriteChannelAs(KRecordWriter& out, KFCurveNode& channel, const KString& name, bool isScaled)
 {
     if (!isScaled && name == channel.GetName())
@@ -203,17 +200,17 @@ void WriteChannelAs(KRecordWriter& out, KFCurveNode& channel, const KString& nam
     WriteLayersAndTimeWarp(out, channel);
 }
 
-/// A channel follows a property that has another name in the file. The early layout has names of its own for
-/// some more.
+/// Under the name that the property has in the file. The early layout also has other names for shapes, for
+/// the alpha of textures and for the user's properties.
 void WritePropertyChannel(KRecordWriter& out, const KNyxObject& owner, KChannelProperties& properties,
                           KFCurveNode& channel)
 {
     KString name = channel.GetName();
     const bool isScaled = IsInHundredths(out.GetLayout(), owner, name);
     const auto* geometry = KNyxCast<KNyxGeometry>(&owner);
-    if (const KNyxProperty property = properties.FindOwn(name); property.IsValid()) {
+    if (const KNyxProperty property = properties.FindByNameInTake(name); property.IsValid()) {
         if (!out.Is(eEarly5)) {
-            if (IsNested(property) && properties.Find(name) != property)
+            if (IsNested(property) && properties.FindByNameInFile(name) != property)
                 name = property.GetHierarchicalName();
             for (const KString& stored : out.GetNames(property, name))
                 WriteChannelAs(out, channel, stored, isScaled);
@@ -225,29 +222,34 @@ void WritePropertyChannel(KRecordWriter& out, const KNyxObject& owner, KChannelP
                  texture && property == texture->TextureAlpha)
             name = "Alpha";
         for (int i = 0; geometry && i < geometry->GetShapeCount(); ++i) {
-            if (name == geometry->GetShapeName(i)) {
-                name = KNyxGeometry::CreateShapeChannelName(name);
-                break;
-            }
+            if (name == geometry->GetShapeName(i))
+                return WriteChannelAs(out, channel, KNyxGeometry::CreateShapeChannelName(name), isScaled);
         }
     }
     WriteChannelAs(out, channel, name, isScaled);
 }
 
-/// The local transform, then the others in the order of their properties.
+/// 0 for the translation of the node, 1 for its rotation, 2 for its scaling, and -1 for any other channel.
+int FindTransformPart(const KFCurveNode& channel, const KFCurveNode* transform)
+{
+    const char* property = channel.GetParent() == transform ? FindLocalTransform(channel.GetName()) : nullptr;
+    const auto found =
+        std::ranges::find(kLocalTransform, std::string_view(property ? property : channel.GetTypeName()));
+    return found != std::end(kLocalTransform) ? int(found - kLocalTransform) : -1;
+}
+
+/// The local transform, then the other channels in the order of their properties.
 void WriteChannels(KRecordWriter& out, const KNyxObject& owner, const KFCurveNode& root)
 {
-    KFCurveNode* transform[std::size(kLocalTransform)] = {};
-    const KFCurveNode* group = nullptr;
-    std::vector<std::pair<int, KFCurveNode*>> others;
+    const KFCurveNode* transform = nullptr;
+    KFCurveNode* parts[std::size(kLocalTransform)] = {};
+    std::vector<std::pair<int, KFCurveNode*>> others; // with the ids of their properties
     KChannelProperties properties(owner);
     auto sort = [&](KFCurveNode& channel) {
-        const auto part = std::ranges::find(kLocalTransform, std::string_view(channel.GetTypeName()));
-        const char* letter = channel.GetParent() == group ? FindLocalTransform(channel.GetName()) : nullptr;
-        if (letter || part != std::end(kLocalTransform))
-            transform[(letter ? std::ranges::find(kLocalTransform, letter) : part) - kLocalTransform] =
-                &channel;
-        else if (const KNyxProperty property = properties.FindOwn(channel.GetName()); property.IsValid())
+        if (const int part = FindTransformPart(channel, transform); part != -1)
+            parts[part] = &channel;
+        else if (const KNyxProperty property = properties.FindByNameInTake(channel.GetName());
+                 property.IsValid())
             others.emplace_back(property.GetPropertyHandle().GetId(), &channel);
         else if (out.Is(eEarly5))
             others.emplace_back(INT_MAX, &channel);
@@ -255,23 +257,23 @@ void WriteChannels(KRecordWriter& out, const KNyxObject& owner, const KFCurveNod
             WarnOfLoss(owner, "a channel with keys belongs to no property");
     };
     for (int i = 0; KFCurveNode* channel = root.Get(i); ++i) {
-        if (group || !IsTransformGroup(*channel)) {
+        if (transform || !IsTransformGroup(*channel)) {
             sort(*channel);
             continue;
         }
-        group = channel;
-        for (int j = 0; j < group->GetCount(); ++j)
-            sort(*group->Get(j));
+        transform = channel;
+        for (int j = 0; j < transform->GetCount(); ++j)
+            sort(*transform->Get(j));
     }
 
-    if (std::ranges::any_of(transform, std::identity())) {
+    if (std::ranges::any_of(parts, std::identity())) {
         auto block = out.OpenBlock("Channel", "Transform");
-        for (KFCurveNode* channel : transform) {
-            if (channel)
-                WriteChannel(out, *channel);
+        for (KFCurveNode* part : parts) {
+            if (part)
+                WriteChannel(out, *part);
         }
-        if (group)
-            WriteLayersAndTimeWarp(out, *group);
+        if (transform)
+            WriteLayersAndTimeWarp(out, *transform);
     }
     std::ranges::stable_sort(others, {}, &std::pair<int, KFCurveNode*>::first);
     for (auto [id, channel] : others)
@@ -280,21 +282,20 @@ void WriteChannels(KRecordWriter& out, const KNyxObject& owner, const KFCurveNod
 
 void WriteObjects(KRecordWriter& out, const KTake& take)
 {
-    for (size_t i = 0; i < std::size(kGroups); ++i) {
-        const KGroup& group = kGroups[i];
+    for (size_t i = 0; i < std::size(kTakeGroups); ++i) {
+        const KTakeGroup& group = kTakeGroups[i];
         if (!out.Is(group.layouts))
             continue;
-        if (out.Is(eEarly5)) {
-            for (const KString& line : {KString(group.title), KString('-', 52), KString()})
-                out.GetFile().WriteComments(line);
-        } else if (group.title) {
-            for (const KString& line : {KString(), KString(group.title), KString('-', 52)})
-                out.GetFile().WriteComments(line);
-            if (group.classId == &KNyxSurfaceMaterial::ClassId)
+        if (group.title) {
+            if (!out.Is(eEarly5))
+                out.GetFile().WriteComments("");
+            out.GetFile().WriteComments(group.title);
+            out.GetFile().WriteComments(KString('-', 52));
+            if (out.Is(eEarly5) || group.classId == &KNyxSurfaceMaterial::ClassId)
                 out.GetFile().WriteComments("");
         }
         for (const auto& [object, own, ofAttribute] : take.groups[i]) {
-            if (!group.record && take.inModels.contains(own))
+            if (!group.record && take.attributesInModels.contains(own))
                 continue;
             const kNyxClassId classId = object->GetRuntimeClassId();
             auto block =
@@ -313,7 +314,7 @@ void WriteObjects(KRecordWriter& out, const KTake& take)
     }
 }
 
-/// That of the keys of the models, else the first second.
+/// From the first to the last key of the models; the first second for a take without keys.
 KTimeSpan FindSpan(const KTake& take)
 {
     KTime start = KTIME_PLUS_INFINITY, stop = KTIME_MINUS_INFINITY;
@@ -328,8 +329,7 @@ KTimeSpan FindSpan(const KTake& take)
 
 void WriteTakeInfo(KRecordWriter& out, const KNyxTakeInfo& info)
 {
-    // No "FileName": readers would prefer what another program has left, or leaves later, in a file of that
-    // name.
+    // No "FileName": readers would prefer a file of that name, which another program may have left there.
     out.Put("LocalTime", info.mLocalTimeSpan.GetStart(), info.mLocalTimeSpan.GetStop());
     out.Put("ReferenceTime", info.mReferenceTimeSpan.GetStart(), info.mReferenceTimeSpan.GetStop());
     if (!info.mDescription.IsEmpty())
@@ -344,7 +344,7 @@ void WriteTakeInfo(KRecordWriter& out, const KNyxTakeInfo& info)
     out.Put("CurrentLayer", info.mCurrentLayer);
 }
 
-/// Numbers them from 1 on.
+/// Gives the time warps of the take their numbers, from 1 on.
 void WriteTimeWarps(KRecordWriter& out, const KTake& take, KSet& numbers)
 {
     if (take.warps.empty())
@@ -372,7 +372,7 @@ void WriteTake(KRecordWriter& out, const KTake& take)
         for (KTimeSpan* span : {&info.mLocalTimeSpan, &info.mReferenceTimeSpan})
             *span = *span == KTimeSpan() ? keys : *span;
     }
-    // Readers go by the summary, which lists the takes that the document knows of.
+    // Readers find a take by the summary, which lists the infos of the document.
     const bool isListed = out.GetDocument().SetTakeInfo(info);
     if (!isListed && !std::ranges::all_of(take.groups, &std::vector<KAnimatedObject>::empty))
         WarnOfLoss(out.GetDocument(), "the take \"" + take.name + "\" is not one of its own");
@@ -381,7 +381,7 @@ void WriteTake(KRecordWriter& out, const KTake& take)
     WriteTakeInfo(out, info);
     KSet numbers;
     WriteTimeWarps(out, take, numbers);
-    const KTimeWarpNumbers inUse(&numbers);
+    const KTimeWarpScope scope(&numbers);
     WriteObjects(out, take);
 }
 

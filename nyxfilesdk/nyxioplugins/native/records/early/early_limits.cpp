@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-// Limits and pivots in the early layout: the records of a node that hold them, and the question which nodes
-// need a block of properties in their place.
+// Limits and pivots of a node in the early layout. Pivots are only read: a node that needs them is written
+// with a block of properties, if the file may have such blocks.
 
 namespace nyxsdk_cm_infra
 {
@@ -41,29 +41,29 @@ KNyxVector4 GetLimit(KRecordReader& in, KLimits::ELimitType type, const char* na
     return value;
 }
 
-/// Whether the open block says no more than that, as a new node does.
+/// Whether the open block has nothing but three automatic limits, as that of a new node.
 bool AreAllAutomatic(KNyx& file)
 {
     auto isAutomatic = [&](const char* name) { return file.FieldReadI(name) != 0; };
-    const bool isSo =
+    const bool areAutomatic =
         file.FieldGetCount() == 3 && isAutomatic("TAuto") && isAutomatic("RAuto") && isAutomatic("SAuto");
     file.FieldReadResetPosition();
-    return isSo;
+    return areAutomatic;
 }
 
-/// Asked for its limits, a node would get some of its own.
+/// Doesn't go through GetLimits, which would give the node limits if it has none.
 KLimits ViewLimits(const KNyxNode& node)
 {
     return KLimits(const_cast<KNyxNodeLimits*>(&KNyxNode_internal::KNyxNodeData::GetTransform(node).mLimits));
 }
 
-bool HasRanges(const KNyxNode& node)
+bool HasBounds(const KNyxNode& node)
 {
     const KLimits limits = ViewLimits(node);
     return std::ranges::any_of(kLimitTypes, [&](auto type) { return limits.GetEnable(type); });
 }
 
-/// A file switches all bounds of a limit at once. One that is off lies this far away.
+/// In files, either all bounds of a limit are on, or none. So a bound that is off lies this far away.
 constexpr double kNoBound = 1e9;
 
 auto& GetLimits(auto& limits, KLimits::ELimitType type)
@@ -87,13 +87,13 @@ KNyxVector4 GetBounds(const KNyxLimits& limits, EBound bound)
     return values;
 }
 
-/// Without them, the default value stands for both.
-void TakeBounds(KRecordReader& in, KLimits::ELimitType type, KNyxLimits& limits)
+/// Where the file has no bounds, the limit keeps its default value for both.
+void ReadBounds(KRecordReader& in, KLimits::ELimitType type, KNyxLimits& limits)
 {
     const KNyxVector4 min = GetLimit(in, type, "Min"), max = GetLimit(in, type, "Max");
     const double neutral = GetNeutralValue(type);
-    const KNyxVector4 none(neutral, neutral, neutral);
-    if (!limits.GetLimitSomethingActive() || (min == none && max == none))
+    const KNyxVector4 absent(neutral, neutral, neutral);
+    if (!limits.GetLimitSomethingActive() || (min == absent && max == absent))
         return;
     limits.SetLimitMin(min);
     limits.SetLimitMax(max);
@@ -103,7 +103,7 @@ void TakeBounds(KRecordReader& in, KLimits::ELimitType type, KNyxLimits& limits)
 
 struct KPivotRow
 {
-    const char* name; // null for one that is never read
+    const char* name; // null for a vector that files don't have
     const KNyxVector4& (KNyxNode::*get)(KNyxNode::EPivotSet) const;
     void (KNyxNode::*set)(KNyxNode::EPivotSet, const KNyxVector4&);
 };
@@ -132,8 +132,7 @@ void ReadPivotSet(KRecordReader& in, const char* name, KNyxNode& node, KNyxNode:
 
 } // namespace
 
-/// Bounds hold without that, too.
-bool HasInactiveRanges(const KNyxNode& node)
+bool HasInactiveBounds(const KNyxNode& node)
 {
     const KLimits limits = ViewLimits(node);
     return std::ranges::any_of(kLimitTypes,
@@ -160,7 +159,7 @@ bool HasPivots(const KNyxNode& node, KNyxNode::EPivotSet set)
 bool HasPropertyBlock(const KRecordWriter& out, const KNyxNode& node)
 {
     return out.mHasPropertyBlocks || (out.mOuter && (HasPivots(node, KNyxNode::eSourceSet) ||
-                                                     HasRanges(node) || HasOwnMotionRules(node)));
+                                                     HasBounds(node) || HasOwnMotionRules(node)));
 }
 
 void WriteLimits(KRecordWriter& out, const char* name, KNyxNode& node)
@@ -200,7 +199,7 @@ void ReadLimits(KRecordReader& in, const char* name, KNyxNode& node)
             limits.SetAuto(type, file.FieldReadI(GetLimitName(type, "Auto"), 1));
             limits.SetEnable(type, file.FieldReadI(GetLimitName(type, "Enable")));
             limits.SetDefault(type, GetLimit(in, type, "Default"));
-            TakeBounds(in, type, GetLimits(node.GetLimits(), type));
+            ReadBounds(in, type, GetLimits(node.GetLimits(), type));
         }
         limits.SetRotationType(file.FieldReadI("RType", 1) ? KLimits::eEuler : KLimits::eSpherical);
         limits.SetRotationAxis(GetLimit(in, KLimits::eR, "Axis"));

@@ -16,7 +16,8 @@
 #include <algorithm>
 #include <unordered_set>
 
-// What the early layout of version 5 has no place for.
+// Warnings about what the early layout of version 5 can't hold. Each gives its reason, and names the first
+// object that loses something for it.
 
 namespace nyxsdk_cm_infra
 {
@@ -45,7 +46,7 @@ void WarnOfFirst(const std::vector<const Object*>& objects, const char* reason, 
         WarnOfLoss(**found, reason);
 }
 
-/// Returns the nodes that are written.
+/// Returns the nodes that are written: those below the root.
 std::vector<const KNyxNode*> WarnOfLostNodeValues(KRecordWriter& out, KNyxNode& root, bool isConverted)
 {
     std::vector<const KNyxNode*> written;
@@ -69,13 +70,13 @@ std::vector<const KNyxNode*> WarnOfLostNodeValues(KRecordWriter& out, KNyxNode& 
         return !isConverted && HasPivots(*node, KNyxNode::eSourceSet) && !HasPropertyBlock(out, *node);
     });
     WarnOfFirst(written, "version 5 has no bounds of limits that are not active", [&](const KNyxNode* node) {
-        return HasInactiveRanges(*node) && !HasPropertyBlock(out, *node);
+        return HasInactiveBounds(*node) && !HasPropertyBlock(out, *node);
     });
     WarnOfFirst(written, "version 5 has one way to inherit scaling and one to blend rotations",
                 [&](const KNyxNode* node) {
-                    const bool isNoticed = belowScaled.contains(node) ||
+                    const bool isVisible = belowScaled.contains(node) ||
                                            node->GetUseQuaternionForInterpolation(KNyxNode::eSourceSet);
-                    return isNoticed && HasOwnMotionRules(*node) && !HasPropertyBlock(out, *node);
+                    return isVisible && HasOwnMotionRules(*node) && !HasPropertyBlock(out, *node);
                 });
     if (!out.mHasPropertyBlocks)
         WarnOfFirst(written, "version 5 has no decay and no shadows of lights", HasDecayOrShadows);

@@ -19,9 +19,12 @@
 #include <array>
 #include <cmath>
 
-// Models of version 5's early layout, which holds a node with its attribute, its children's names and its
-// default take in one record. Most values have no type there: their names tell what they are. What has no
-// place at all is told by WarnOfEarlyLosses.
+// Nodes in the early layout of version 5. The record of a node also holds its attribute, the names of its
+// children and, as channels without keys, the values of its properties:
+//
+//     Model: "Model::arm" { Type: "Limb" ... Channel: "Transform" {...} Children: "Model::hand" }
+//
+// kNodeBody (node_records.cpp) has the order of the other records.
 
 namespace nyxsdk_cm_infra
 {
@@ -31,7 +34,7 @@ namespace
 using KVector = nyxVectorTemplate3<double>;
 using enum KNyxNodeAttribute::EAttributeType;
 
-// Properties of the user. Readers put the type behind the name: "Mass (Number)".
+// Properties of the user. Readers add the type to the name: "Mass (Number)".
 
 KString GetTypeSuffix(const char* typeName) { return KString(" (") + typeName + ")"; }
 
@@ -55,7 +58,7 @@ void WriteUserProperty(KRecordWriter& out, const KNyxProperty& property)
 {
     auto block = out.OpenBlock("UserProperty");
     out.Put("Name", RemovePropertyTypeSuffix(property));
-    // A host's own type is no help where its name leads nowhere.
+    // Readers can't find a host's own type that has no registered name.
     const KNyxDataType type = property.GetPropertyDataType();
     out.Put("Type",
             (FindNyxDataType(type.GetName()).Valid() ? type : GetNyxDataType(type.GetType())).GetName());
@@ -104,13 +107,13 @@ void ReadUserProperties(KRecordReader& in, KNyxNode& node)
     }
 }
 
-// What is animated
+// What is animated: files list the properties twice, by old names and by their own.
 
 struct KAnimatedRow
 {
-    KNyxNodeAttribute::EAttributeType owner; // any for eUnidentified
+    KNyxNodeAttribute::EAttributeType attribute; // of the node; eUnidentified for any node
     const char* property;
-    const char* member;
+    const char* oldName;
 };
 // clang-format off
 constexpr KAnimatedRow kAnimatedRows[] = {
@@ -136,7 +139,7 @@ constexpr KAnimatedRow kAnimatedRows[] = {
 
 // Channels
 
-/// Empty for a value that no curves can hold.
+/// The numbers of the property's value, in the room. Empty for a value that no curves can hold: a text.
 std::span<double> GetComponents(const KNyxProperty& property, std::array<double, 16>& room)
 {
     const ENyxType type = property.GetPropertyHandle().GetType();
@@ -154,7 +157,7 @@ void WritePropertyChannel(KRecordWriter& out, const char* name, const KNyxProper
         WriteChannel(out, name, components);
 }
 
-/// From the properties: the default take has no channels for most of them.
+/// Writes the values of the properties, not of the default take, which has few channels.
 void WriteChannels(KRecordWriter& out, const KNyxNode& node)
 {
     {
@@ -175,13 +178,13 @@ void WriteChannels(KRecordWriter& out, const KNyxNode& node)
     if (!attribute || (node.GetGeometry() && !out.mOptions.model))
         return;
     ForEachProperty(*attribute, eFlagAnimatable, [&](const KNyxProperty& property) {
-        const bool isWritten = node.GetMarker() && property == attribute->Color;
+        const bool isWritten = node.GetMarker() && property == attribute->Color; // by WriteEarlyMarker
         if (!isWritten && std::ranges::find(names, KString(property.GetName())) == names.end())
             WritePropertyChannel(out, property.GetName(), property);
     });
 }
 
-/// From the open block of its channel.
+/// Sets the property to the value in the open block of its channel.
 void ReadPropertyChannel(KRecordReader& in, KNyxProperty property)
 {
     std::array<double, 16> room;
@@ -202,10 +205,10 @@ void ReadPropertyChannel(KRecordReader& in, KNyxProperty property)
         property.Set(room.data(), type);
 }
 
-/// Of the open record.
+/// Reads the open record. A channel that stands for no property goes into the default take.
 void ReadChannel(KRecordReader& in, KNyxNode& node, const KString& name)
 {
-    const KNyxProperty property = KChannelProperties(node).Find(name);
+    const KNyxProperty property = KChannelProperties(node).FindByNameInFile(name);
     if (!property.IsValid()) {
         KNyxTakeNode* take = node.GetDefaultTakeNode(); // null for a node that a host has ended
         if (KFCurveNode* channel = take ? take->GetKFCurveNode()->FindOrCreate(name, false) : nullptr)
@@ -227,11 +230,11 @@ void WriteChildren(KRecordWriter& out, const KNyxNode& node)
     out.GetFile().FieldWriteEnd();
 }
 
-/// Connects the nodes as their lists of children say.
+/// Connects the nodes by their lists of children. A child in several lists gets the last parent, by name.
 class KHierarchy
 {
 public:
-    /// With the list in the open block, if there is one.
+    /// Reads the list of children from the open block, if there is one.
     void Add(KRecordReader& in, KNyxNode& node, bool hasBlock)
     {
         KModel& model = mModels.emplace_back(&node);
@@ -250,7 +253,7 @@ public:
                                  [](const KModel& model) { return KString::ViewOf(model.node->GetName()); });
         FindParents(in);
         BreakCycles();
-        // From the root down: a node without children is soon known to close no cycle.
+        // From the root down, since AddChild looks for cycles below the child, which has no children yet.
         std::vector<const KModel*> connected;
         auto connect = [&](KNyxNode& parent, const KModel& child) {
             parent.AddChild(child.node);
@@ -262,8 +265,8 @@ public:
         }
         for (size_t i = 0; i < connected.size(); ++i) {
             const KModel* parent = connected[i];
-            for (const auto& [child, claim] : parent->claims) {
-                if (child->parent == parent && child->claim == claim)
+            for (const auto& [child, place] : parent->children) {
+                if (child->parent == parent && child->place == place)
                     connect(*parent->node, *child);
             }
         }
@@ -276,9 +279,9 @@ private:
 
         KNyxNode* node;
         std::vector<long long> childIds;
-        std::vector<std::pair<KModel*, size_t>> claims; // to its children, numbered through all models
+        std::vector<std::pair<KModel*, size_t>> children; // their places are numbered through all lists
         KModel* parent = nullptr;
-        size_t claim = 0; // the last one counts
+        size_t place = 0; // in the list of this parent
         const KModel* reachedFrom = nullptr;
     };
 
@@ -287,18 +290,18 @@ private:
         std::unordered_map<const KNyxObject*, KModel*> byNode;
         for (KModel& model : mModels)
             byNode[model.node] = &model;
-        size_t claim = 0;
+        size_t place = 0;
         for (KModel& model : mModels) {
             for (long long id : model.childIds) {
                 if (const auto child = byNode.find(in.FindObject(id)); child != byNode.end()) {
                     child->second->parent = &model;
-                    model.claims.emplace_back(child->second, child->second->claim = ++claim);
+                    model.children.emplace_back(child->second, child->second->place = ++place);
                 }
             }
         }
     }
 
-    /// The child that would close one goes to the root.
+    /// In a cycle of parents and children, the child that was listed last goes below the root.
     void BreakCycles()
     {
         for (KModel& start : mModels) {
@@ -309,7 +312,7 @@ private:
                 continue;
             KModel* last = model;
             for (KModel* other = model->parent; other != model; other = other->parent)
-                last = other->claim > last->claim ? other : last;
+                last = other->place > last->place ? other : last;
             last->parent = nullptr;
         }
     }
@@ -349,7 +352,7 @@ void ReadEarlyModels(KRecordReader& in)
     while (auto record = in.Open("Model")) {
         KMemoryReserve::Checkpoint();
         const KString name = in.Next<KString>();
-        // The first model of a name keeps it, also against the root.
+        // Others mean the first model by this name, even when the root has it too.
         const long long id = in.GetNodeId(name);
         const KNyxObject* former = in.FindObject(id);
         const bool isTaken = former && former != in.GetScene()->GetRootNode();
@@ -386,11 +389,10 @@ void WriteAnimatedProperties(KRecordWriter& out, const char*, KNyxNode& node)
                                                  {"mScalingProperty", "Lcl Scaling"}};
     const KNyxNodeAttribute* attribute = node.GetNodeAttribute();
     for (const KAnimatedRow& row : kAnimatedRows) {
-        const bool isOfAttribute = attribute && attribute->GetAttributeType() == row.owner;
-        if ((row.owner == eUnidentified && HasKeys(node, row.property)) ||
-            (isOfAttribute && row.owner != eUnidentified &&
-             (HasKeys(*attribute, row.property) || HasKeys(node, row.property))))
-            names.push_back({row.member, row.property});
+        const bool isForAll = row.attribute == eUnidentified;
+        const bool isForNode = isForAll || (attribute && attribute->GetAttributeType() == row.attribute);
+        if (isForNode && (HasKeys(node, row.property) || (!isForAll && HasKeys(*attribute, row.property))))
+            names.push_back({row.oldName, row.property});
     }
     std::vector<KNyxProperty> ofUser;
     ForEachProperty(node, eFlagUserDefined, [&](const KNyxProperty& property) {
@@ -431,7 +433,7 @@ void WriteEarlyAttribute(KRecordWriter& out, const char* name, KNyxNode& node)
         return;
     }
     const KObjectKind* kind = out.FindKind(*attribute);
-    // A mesh has none, and the section of the switcher needs none.
+    // A mesh has no "Type", and the camera switcher needs none in its own section.
     const auto type = attribute->GetAttributeType();
     if (type != eMesh && (type != eCameraSwitcher || node.GetParent()))
         out.Put(name, GetSubtype(*attribute, kind));
