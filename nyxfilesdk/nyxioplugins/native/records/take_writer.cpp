@@ -60,13 +60,8 @@ struct KTake
     std::unordered_set<const KFCurveNode*> knownWarps = {};
 };
 
-const KFCurveNode* FindRoot(const KNyxTakeNodeContainer* object, const char* takeName)
-{
-    const KNyxTakeNode* take = object ? object->FindTakeNode(takeName) : nullptr;
-    return take ? take->FindKFCurveNode() : nullptr;
-}
-
-/// Whether readers would give a channel of the attribute to a property of the node.
+/// Whether readers would give a channel of the attribute to a property of the node. The attribute then needs
+/// a record of its own.
 bool HidesChannel(const KNyxObject& node, const KFCurveNode& attributeRoot)
 {
     KNestedProperties properties{node};
@@ -98,7 +93,7 @@ public:
     }
 
 private:
-    /// The early layout has the camera switcher and the nodes below the root, in this order.
+    /// The camera switcher, then the nodes below the root.
     void AddEarlyModels(KNyxScene& scene)
     {
         auto add = [&](const KNyxNode* node) {
@@ -120,10 +115,12 @@ private:
         for (int i = 0; !object.HasOnlyNewTake() && i < object.GetTakeNodeCount(); ++i) {
             const KNyxTakeNode& take = *object.GetTakeNode(i);
             const KFCurveNode* root = take.FindKFCurveNode();
-            if (take.GetName() == kDefaultTake)
+            if (take.GetName() == kDefaultTake) {
                 mHasDefaultKeys |= root && root->KeyGetCount(true) > 0;
-            else
-                Add(take.GetName(), {&object, root, FindRoot(attribute, take.GetName())});
+                continue;
+            }
+            const KNyxTakeNode* same = attribute ? attribute->FindTakeNode(take.GetName()) : nullptr;
+            Add(take.GetName(), {&object, root, same ? same->FindKFCurveNode() : nullptr});
         }
         for (int i = 1; attribute && i < attribute->GetTakeNodeCount(); ++i) {
             const KNyxTakeNode& take = *attribute->GetTakeNode(i);
@@ -132,6 +129,8 @@ private:
         }
     }
 
+    /// Adds the object to the take if it has keys there. The early layout has all objects of its groups, but
+    /// of the nodes only the camera switcher and what lies below the root.
     void Add(const char* takeName, KAnimatedObject animated)
     {
         auto known = mByName.find(takeName);
