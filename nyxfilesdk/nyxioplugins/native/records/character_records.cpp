@@ -523,17 +523,13 @@ constexpr KField<KNyxControlSetPlug> kControlSetPlugFields[] = {
 };
 
 /// Readers know no other type, whatever a host's class calls its own.
-constexpr KRecordBody MakeControlSetPlugBody()
-{
-    KRecordBody body = BodyOf<kControlSetPlugFields>();
-    body.getSubtype = [](const KNyxObject&) { return KString("ControlSetPlug"); };
-    return body;
-}
+KString GetControlSetPlugType(const KNyxObject&) { return "ControlSetPlug"; }
 
 } // namespace
 
 constinit const KRecordBody kCharacterBody = BodyOf<kCharacterFields>();
-constinit const KRecordBody kControlSetPlugBody = MakeControlSetPlugBody();
+constinit const KRecordBody kControlSetPlugBody =
+    BodyOf<kControlSetPlugFields>({.getSubtype = GetControlSetPlugType});
 
 void WriteEarlyCharacters(KRecordWriter& out)
 {

@@ -171,13 +171,9 @@ constexpr KField<KNyxMarker> kMarkerFields[] = {
 // clang-format on
 
 /// The type of a marker is told by nothing else, whatever a host's class calls itself.
-constexpr KRecordBody MakeMarkerBody()
+KString GetMarkerType(const KNyxObject& marker)
 {
-    KRecordBody body = BodyOf<kMarkerFields>();
-    body.getSubtype = [](const KNyxObject& marker) -> KString {
-        return GetWord(kMarkerTypes, static_cast<const KNyxMarker&>(marker).GetType());
-    };
-    return body;
+    return GetWord(kMarkerTypes, static_cast<const KNyxMarker&>(marker).GetType());
 }
 
 // Skeletons
@@ -233,13 +229,9 @@ constexpr KField<KNyxSkeleton> kSkeletonFields[] = {
 };
 
 /// An effector calls itself a root, and would come back as one.
-constexpr KRecordBody MakeSkeletonBody()
+KString GetJointType(const KNyxObject& joint)
 {
-    KRecordBody body = BodyOf<kSkeletonFields>();
-    body.getSubtype = [](const KNyxObject& joint) -> KString {
-        return GetWord(kSkeletonTypes, static_cast<const KNyxSkeleton&>(joint).GetSkeletonType());
-    };
-    return body;
+    return GetWord(kSkeletonTypes, static_cast<const KNyxSkeleton&>(joint).GetSkeletonType());
 }
 
 // Cameras
@@ -339,8 +331,8 @@ constexpr KField<KNyxLight> kLightFields[] = {
 } // namespace
 
 constinit const KRecordBody kNullBody = BodyOf<kNullFields>();
-constinit const KRecordBody kMarkerBody = MakeMarkerBody();
-constinit const KRecordBody kSkeletonBody = MakeSkeletonBody();
+constinit const KRecordBody kMarkerBody = BodyOf<kMarkerFields>({.getSubtype = GetMarkerType});
+constinit const KRecordBody kSkeletonBody = BodyOf<kSkeletonFields>({.getSubtype = GetJointType});
 constinit const KRecordBody kCameraBody = BodyOf<kCameraFields>();
 constinit const KRecordBody kCameraSwitcherBody = BodyOf<kCameraSwitcherFields>();
 constinit const KRecordBody kLightBody = BodyOf<kLightFields>();

@@ -110,9 +110,8 @@ extern const KRecordBody kWeightedMapBody, kSkinBody, kClusterBody, kConstraintB
 extern const KRecordBody kNodeBody;
 // pose_records.cpp
 extern const KRecordBody kPoseBody, kCharacterPoseBody;
-// animation_records.cpp
-extern const KRecordBody kAnimStackBody, kAnimCurveBody;
 // plain_records.cpp: a version, the properties and little more
-extern const KRecordBody kPlainBody, kGlobalSettingsBody, kDocumentBody, kCacheBody, kContainerBody;
+extern const KRecordBody kPlainBody, kGlobalSettingsBody, kAnimStackBody, kAnimCurveBody, kDocumentBody,
+    kCacheBody, kContainerBody;
 
 } // namespace nyxsdk_cm_infra

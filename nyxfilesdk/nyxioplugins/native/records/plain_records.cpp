@@ -1,3 +1,5 @@
+#include "nyxfilesdk/animation/stacks/anim_curve.h"
+#include "nyxfilesdk/animation/stacks/anim_stack.h"
 #include "nyxfilesdk/documents/library.h"
 #include "nyxfilesdk/documents/xref_manager.h"
 #include "nyxfilesdk/fileio/directory.h"
@@ -16,6 +18,29 @@ namespace
 constexpr KField<KNyxObject> kPlainFields[] = {{"Version", Constant<100>()}, {kProperties, Properties()}};
 constexpr KField<KNyxObject> kGlobalSettingsFields[] = {{"Version", Constant<1000>()},
                                                         {kProperties, Properties()}};
+
+// Stacks and curves
+
+void WriteKeys(KRecordWriter& out, const char*, KNyxAnimCurve& curve) { curve.Store(&out.GetFile()); }
+void ReadKeys(KRecordReader& in, const char*, KNyxAnimCurve& curve) { curve.Retrieve(&in.GetFile()); }
+
+constexpr KField<KNyxAnimCurve> kAnimCurveFields[] = {{kProperties, Properties()},
+                                                      {"Key", {WriteKeys, ReadKeys}}};
+
+void WriteStackThumbnail(KRecordWriter& out, const char*, KNyxAnimStack& stack)
+{
+    WriteThumbnail(out, stack.GetTakeThumbnail());
+}
+
+void ReadStackThumbnail(KRecordReader& in, const char*, KNyxAnimStack& stack)
+{
+    stack.SetTakeThumbnail(ReadThumbnail(in));
+}
+
+constexpr KField<KNyxAnimStack> kAnimStackFields[] = {
+    {kProperties, Properties()}, {"Thumbnail", {WriteStackThumbnail, ReadStackThumbnail}}};
+
+bool HasKeys(KNyxObject& curve) { return static_cast<KNyxAnimCurve&>(curve).KeyGetCount() > 0; }
 
 // Documents inside the written one, before version 7
 
@@ -37,30 +62,27 @@ constexpr KField<KNyxDocument> kDocumentFields[] = {
 };
 
 /// A library has no type of its own; it needs a word to come back as what it is.
-constexpr KRecordBody MakeDocumentBody()
+KString GetDocumentType(const KNyxObject& document)
 {
-    KRecordBody body = BodyOf<kDocumentFields>();
-    body.getSubtype = [](const KNyxObject& document) {
-        return document.Is(KNyxLibrary::ClassId) ? KString("KNyxLibrary") : document.GetTypeName();
-    };
-    body.findClass = [](KRecordReader& in) {
-        return in.mHead.subtype == "KNyxLibrary" ? KNyxLibrary::ClassId : KNyxDocument::ClassId;
-    };
-    return body;
+    return document.Is(KNyxLibrary::ClassId) ? KString("KNyxLibrary") : document.GetTypeName();
+}
+kNyxClassId FindDocumentClass(KRecordReader& in)
+{
+    return in.mHead.subtype == "KNyxLibrary" ? KNyxLibrary::ClassId : KNyxDocument::ClassId;
 }
 
 // Caches
 
-/// Both names mean one file, also where the scene's file gets another place than before.
+/// The full and the relative path lead to the same file, also when the scene is saved in another folder.
 void WriteCacheProperties(KRecordWriter& out, const char*, KNyxCache& cache)
 {
     const KString relativeName = cache.CacheFileName.Get(), path = cache.CacheAbsoluteFileName.Get();
-    KString way =
+    KString stored =
         FileExist(path) ? KString(out.GetFile().GetRelativeFilePath(KFullPath(path))) : relativeName;
-    way.ReplaceAll('\\', '/');
+    stored.ReplaceAll('\\', '/');
     KFileValues values(cache);
-    if (way != KCleanPath(relativeName))
-        values.Set(cache.CacheFileName, way);
+    if (stored != KCleanPath(relativeName))
+        values.Set(cache.CacheFileName, stored);
     WriteProperties(out, cache, values);
     WriteObjectFlags(out, cache);
 }
@@ -149,7 +171,10 @@ constexpr KField<KNyxContainer> kContainerFields[] = {
 
 constinit const KRecordBody kPlainBody = BodyOf<kPlainFields>();
 constinit const KRecordBody kGlobalSettingsBody = BodyOf<kGlobalSettingsFields>();
-constinit const KRecordBody kDocumentBody = MakeDocumentBody();
+constinit const KRecordBody kAnimStackBody = BodyOf<kAnimStackFields>();
+constinit const KRecordBody kAnimCurveBody = BodyOf<kAnimCurveFields>({.isWorthRecord = HasKeys});
+constinit const KRecordBody kDocumentBody =
+    BodyOf<kDocumentFields>({.findClass = FindDocumentClass, .getSubtype = GetDocumentType});
 constinit const KRecordBody kCacheBody = BodyOf<kCacheFields>();
 constinit const KRecordBody kContainerBody = BodyOf<kContainerFields>();
 

@@ -158,16 +158,9 @@ void ReadEarlyPose(KRecordReader& in, const KString& name)
     }
 }
 
-constexpr KRecordBody MakePoseBody()
-{
-    KRecordBody body = BodyOf<kPoseFields>();
-    body.getSubtype = GetPoseType;
-    return body;
-}
-
 } // namespace
 
-constinit const KRecordBody kPoseBody = MakePoseBody();
+constinit const KRecordBody kPoseBody = BodyOf<kPoseFields>({.getSubtype = GetPoseType});
 constinit const KRecordBody kCharacterPoseBody = {WritePoseScene, ReadPoseScene, nullptr, nullptr,
                                                   [](const KNyxObject&) { return KString("CharacterPose"); }};
 

@@ -40,7 +40,7 @@ struct KFieldAccess
     void (*write)(KRecordWriter& out, const char* name, T& object) = nullptr;
     /// Also runs when there is no such record.
     void (*read)(KRecordReader& in, const char* name, T& object) = nullptr;
-    /// Whether both would be written alike. The helpers have it.
+    /// Whether both would be written alike. Null for a row that is always written.
     bool (*isSame)(T& a, T& b) = nullptr;
 };
 
@@ -73,7 +73,10 @@ struct KAccessMaker
     template <class T>
     constexpr operator KFieldAccess<T>() const
     {
-        return {Helper::template Write<T>, Helper::template Read<T>, Helper::template IsSame<T>};
+        if constexpr (requires(T & object) { Helper::IsSame(object, object); })
+            return {Helper::template Write<T>, Helper::template Read<T>, Helper::template IsSame<T>};
+        else
+            return {Helper::template Write<T>, Helper::template Read<T>};
     }
 };
 
@@ -274,11 +277,6 @@ struct KPropertiesHelper
         ReadProperties(in, object);
         ReadObjectFlags(in, object);
     }
-    template <class T>
-    static bool IsSame(T&, T&)
-    {
-        return false;
-    }
 };
 constexpr KAccessMaker<KPropertiesHelper> Properties() { return {}; }
 
@@ -293,7 +291,8 @@ void WriteFields(KRecordWriter& out, const KField<T> (&fields)[count], std::type
     for (const KField<T>& field : fields) {
         if (!out.Is(field.layouts))
             continue;
-        bool isSame = original && field.flags & eUnlessSame && field.access.isSame(*original, object);
+        bool isSame = original && field.flags & eUnlessSame && field.access.isSame &&
+                      field.access.isSame(*original, object);
         if constexpr (std::is_base_of_v<KNyxObject, T>)
             isSame = isSame && !IsRecordKept(object, field.name);
         if (field.access.write && !isSame)
@@ -336,9 +335,9 @@ constexpr KFieldAccess<T> Block()
 /// What the block of an object's record holds.
 struct KRecordBody
 {
-    void (*write)(KRecordWriter& out, KNyxObject& object);
+    void (*write)(KRecordWriter& out, KNyxObject& object) = nullptr;
     /// False when the object is not wanted.
-    bool (*read)(KRecordReader& in, KNyxObject& object);
+    bool (*read)(KRecordReader& in, KNyxObject& object) = nullptr;
     /// For kinds whose class does not follow from their type and subtype alone.
     kNyxClassId (*findClass)(KRecordReader& in) = nullptr;
     /// For kinds that also have objects which files leave out.
@@ -347,15 +346,20 @@ struct KRecordBody
     KString (*getSubtype)(const KNyxObject& object) = nullptr;
 };
 
+/// Writes and reads the body by the table. The kind's other functions are told by their names:
+/// BodyOf<kPoseFields>({.getSubtype = GetPoseType})
 template <const auto& Fields, class Here = decltype([] {})>
-constexpr KRecordBody BodyOf()
+constexpr KRecordBody BodyOf(KRecordBody body = {})
 {
     using T = typename std::remove_cvref_t<decltype(Fields[0])>::KOwner;
-    return {[](KRecordWriter& out, KNyxObject& object) { WriteFields(out, Fields, static_cast<T&>(object)); },
-            [](KRecordReader& in, KNyxObject& object) {
-                ReadFields(in, Fields, static_cast<T&>(object));
-                return true;
-            }};
+    body.write = [](KRecordWriter& out, KNyxObject& object) {
+        WriteFields(out, Fields, static_cast<T&>(object));
+    };
+    body.read = [](KRecordReader& in, KNyxObject& object) {
+        ReadFields(in, Fields, static_cast<T&>(object));
+        return true;
+    };
+    return body;
 }
 
 } // namespace nyxsdk_cm_infra

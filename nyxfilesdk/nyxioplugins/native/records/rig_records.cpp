@@ -298,17 +298,9 @@ KString GetConstraintType(const KNyxObject& constraint)
     return type.IsEmpty() ? constraint.GetTypeName() : type;
 }
 
-constexpr KRecordBody MakeConstraintBody()
+bool ReadConstraint(KRecordReader& in, KNyxObject& object)
 {
-    KRecordBody body = BodyOf<kConstraintFields>();
-    body.getSubtype = GetConstraintType;
-    body.read = [](KRecordReader& in, KNyxObject& object) {
-        if (!in.mOptions.constraint)
-            return false;
-        ReadFields(in, kConstraintFields, static_cast<KNyxConstraint&>(object));
-        return true;
-    };
-    return body;
+    return in.mOptions.constraint && BodyOf<kConstraintFields>().read(in, object);
 }
 
 } // namespace
@@ -316,6 +308,7 @@ constexpr KRecordBody MakeConstraintBody()
 constinit const KRecordBody kWeightedMapBody = BodyOf<kWeightedMapFields>();
 constinit const KRecordBody kSkinBody = BodyOf<kSkinFields>();
 constinit const KRecordBody kClusterBody = BodyOf<kClusterFields>();
-constinit const KRecordBody kConstraintBody = MakeConstraintBody();
+constinit const KRecordBody kConstraintBody = {
+    .write = BodyOf<kConstraintFields>().write, .read = ReadConstraint, .getSubtype = GetConstraintType};
 
 } // namespace nyxsdk_cm_infra

@@ -68,19 +68,15 @@ constexpr KField<KNyxDocumentInfo> kMetaDataFields[] = {
 };
 // clang-format on
 
-constexpr KRecordBody MakeThumbnailBody()
+bool HasPicture(KNyxObject& thumbnail)
 {
-    KRecordBody body = BodyOf<kThumbnailFields>();
-    body.isWorthRecord = [](KNyxObject& thumbnail) {
-        return static_cast<KNyxThumbnail&>(thumbnail).GetSize() != KNyxThumbnail::eNotSet ||
-               InheritsFromMissing(thumbnail);
-    };
-    return body;
+    return static_cast<KNyxThumbnail&>(thumbnail).GetSize() != KNyxThumbnail::eNotSet ||
+           InheritsFromMissing(thumbnail);
 }
 
 } // namespace
 
-constinit const KRecordBody kThumbnailBody = MakeThumbnailBody();
+constinit const KRecordBody kThumbnailBody = BodyOf<kThumbnailFields>({.isWorthRecord = HasPicture});
 
 void WriteThumbnail(KRecordWriter& out, KNyxThumbnail* thumbnail)
 {

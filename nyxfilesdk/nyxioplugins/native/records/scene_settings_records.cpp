@@ -230,27 +230,13 @@ constexpr KField<KCameras> kCameraFields[] = {
 };
 // clang-format on
 
-template <class T, size_t count>
-void WriteBlock(KRecordWriter& out, const char* name, const KField<T> (&fields)[count], T& settings)
-{
-    auto block = out.OpenBlock(name);
-    WriteFields(out, fields, settings);
-}
-
-template <class T, size_t count>
-void ReadBlock(KRecordReader& in, const char* name, const KField<T> (&fields)[count], T& settings)
-{
-    if (auto block = in.OpenBlock(name))
-        ReadFields(in, fields, settings);
-}
-
 } // namespace
 
 void WriteSceneSettings(KRecordWriter& out, KNyxScene& scene)
 {
     KLight& light = scene.GetGlobalLightSettings();
-    WriteBlock(out, "AmbientRenderSettings", kAmbientFields, light);
-    WriteBlock(out, "FogOptions", kFogFields, light);
+    Block<kAmbientFields>().write(out, "AmbientRenderSettings", light);
+    Block<kFogFields>().write(out, "FogOptions", light);
     if (light.GetShadowPlaneCount() > 0) {
         auto block = out.OpenBlock("ShadowPlanes");
         out.GetFile().WriteComments("Shadow Planes Section ");
@@ -258,10 +244,10 @@ void WriteSceneSettings(KRecordWriter& out, KNyxScene& scene)
         WriteFields(out, kShadowFields, light);
     }
     if (!out.Is(eEarly5))
-        WriteBlock(out, "Settings", kTimeFields, scene.GetGlobalTimeSettings());
-    WriteBlock(out, "RendererSetting", kCameraFields, scene.GetGlobalCameraSettings());
+        Block<kTimeFields>().write(out, "Settings", scene.GetGlobalTimeSettings());
+    Block<kCameraFields>().write(out, "RendererSetting", scene.GetGlobalCameraSettings());
     if (out.Is(eEarly5))
-        WriteBlock(out, "Settings", kTimeFields, scene.GetGlobalTimeSettings());
+        Block<kTimeFields>().write(out, "Settings", scene.GetGlobalTimeSettings());
 }
 
 void ReadSceneSettings(KRecordReader& in, KNyxScene& scene)
@@ -269,11 +255,11 @@ void ReadSceneSettings(KRecordReader& in, KNyxScene& scene)
     KLight& light = scene.GetGlobalLightSettings();
     light.RestoreDefaultSettings();
     scene.GetGlobalTimeSettings().RestoreDefaultSettings();
-    ReadBlock(in, "AmbientRenderSettings", kAmbientFields, light);
-    ReadBlock(in, "FogOptions", kFogFields, light);
-    ReadBlock(in, "ShadowPlanes", kShadowFields, light);
-    ReadBlock(in, "Settings", kTimeFields, scene.GetGlobalTimeSettings());
-    ReadBlock(in, "RendererSetting", kCameraFields, scene.GetGlobalCameraSettings());
+    Block<kAmbientFields>().read(in, "AmbientRenderSettings", light);
+    Block<kFogFields>().read(in, "FogOptions", light);
+    Block<kShadowFields>().read(in, "ShadowPlanes", light);
+    Block<kTimeFields>().read(in, "Settings", scene.GetGlobalTimeSettings());
+    Block<kCameraFields>().read(in, "RendererSetting", scene.GetGlobalCameraSettings());
 }
 
 } // namespace nyxsdk_cm_infra

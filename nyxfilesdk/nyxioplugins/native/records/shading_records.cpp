@@ -126,21 +126,8 @@ bool HasNameOfOriginal(KNyxTexture& original, KNyxTexture& texture)
            (InheritsFromMissing(texture) && original.GetFileName() == texture.GetFileName());
 }
 
-constexpr KFieldAccess<KNyxTexture> MakeNameAccess()
-{
-    KFieldAccess<KNyxTexture> access = Values<&KNyxTexture::SetFileName, &KNyxTexture::GetFileName>();
-    access.isSame = HasNameOfOriginal;
-    return access;
-}
-
-constexpr KFieldAccess<KNyxTexture> MakeRelativeNameAccess()
-{
-    KFieldAccess<KNyxTexture> access =
-        Values<&KNyxTexture::SetRelativeFileName, &KNyxTexture::GetRelativeFileName>();
-    access.write = WriteRelativeName;
-    access.isSame = HasNameOfOriginal;
-    return access;
-}
+using KFileName = KValuesHelper<&T::SetFileName, &T::GetFileName>;
+using KRelativeName = KValuesHelper<&T::SetRelativeFileName, &T::GetRelativeFileName>;
 
 /// An instance that tells no name shows the picture of its original. A video that couldn't be a link, since
 /// its library has two of that name, still has the picture of the day when the file was written. It serves
@@ -199,8 +186,8 @@ constexpr KField<T> kTextureFields[] = {
     {kProperties,            {KPropertiesHelper::Write, ReadTextureProperties}, 0, kNotEarly},
     {"Media",                Values<SetMedia, GetMedia>(), eUnlessSame, kNotEarly},
     {"Media",                {WriteMediaName, KValuesHelper<SetMedia, GetMedia>::Read}, 0, eEarly5},
-    {"FileName",             MakeNameAccess(), eUnlessSame, kNotEarly},
-    {"RelativeFilename",     MakeRelativeNameAccess(), eUnlessSame, kNotEarly},
+    {"FileName",             {KFileName::Write, KFileName::Read, HasNameOfOriginal}, eUnlessSame, kNotEarly},
+    {"RelativeFilename",     {WriteRelativeName, KRelativeName::Read, HasNameOfOriginal}, eUnlessSame, kNotEarly},
     {"FileName",             {nullptr, FindMovedPicture}, 0, kNotEarly},
     {"Translation",          Values<&T::SetTranslation, &T::GetTranslationU, &T::GetTranslationV>(), 0, eEarly5},
     {"Scaling",              Values<&T::SetScale, &T::GetScaleU, &T::GetScaleV>(), 0, eEarly5},
@@ -391,16 +378,11 @@ void ReadShadingModel(KRecordReader& in, const char* name, KNyxSurfaceMaterial& 
 void SetMultiLayer(KNyxSurfaceMaterial& material, bool isOn) { material.GetMultiLayer().Set(isOn); }
 bool GetMultiLayer(const KNyxSurfaceMaterial& material) { return material.GetMultiLayer().Get(); }
 
-constexpr KFieldAccess<KNyxSurfaceMaterial> MakeShadingModelAccess()
-{
-    KFieldAccess<KNyxSurfaceMaterial> access = Values<nullptr, GetShadingModel>();
-    access.read = ReadShadingModel;
-    return access;
-}
+using KModel = KValuesHelper<nullptr, GetShadingModel>;
 
 constexpr KField<KNyxSurfaceMaterial> kMaterialFields[] = {
     {"Version", Constant<kMaterialVersion>()},
-    {"ShadingModel", MakeShadingModelAccess(), eReadEarly | eUnlessSame},
+    {"ShadingModel", {KModel::Write, ReadShadingModel, KModel::IsSame}, eReadEarly | eUnlessSame},
     {"MultiLayer", Values<SetMultiLayer, GetMultiLayer>(), eReadEarly | eUnlessSame},
     {kProperties, {WriteMaterialProperties, ReadMaterialProperties}},
 };
@@ -444,14 +426,6 @@ KString GetMaterialSubtype(const KNyxObject& object)
             return model;
     }
     return object.GetTypeName();
-}
-
-constexpr KRecordBody MakeMaterialBody()
-{
-    KRecordBody body = BodyOf<kMaterialFields>();
-    body.findClass = FindMaterialClass;
-    body.getSubtype = GetMaterialSubtype;
-    return body;
 }
 
 // Videos
@@ -671,7 +645,8 @@ constexpr KField<KNyxBindingTableBase> kBindingTableFields[] = {
 
 } // namespace
 
-constinit const KRecordBody kMaterialBody = MakeMaterialBody();
+constinit const KRecordBody kMaterialBody =
+    BodyOf<kMaterialFields>({.findClass = FindMaterialClass, .getSubtype = GetMaterialSubtype});
 constinit const KRecordBody kTextureBody = BodyOf<kTextureFields>();
 constinit const KRecordBody kLayeredTextureBody = BodyOf<kLayeredTextureFields>();
 constinit const KRecordBody kVideoBody = {WriteVideo, ReadVideo};

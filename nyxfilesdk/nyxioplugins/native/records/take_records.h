@@ -12,20 +12,20 @@ namespace nyxsdk_cm_infra
 
 class KNyxStreamOptionsNyxReader;
 
-/// A scene must be under a KStackTakes until its summary is written: it gains the information and the spans
-/// that its takes lack.
+/// Gives takes the info that they lack: a KStackTakes must hold the scene until its summary is written.
 void WriteTakes(KRecordWriter& out);
 
-/// Gives a scene the takes that the options have selected, once its objects are connected. It makes none of
-/// them current, but turns the name of the current one into that which the take is imported under. False,
-/// with an error, when the file of a take can't be opened; the other takes are read all the same.
+/// Gives a scene, whose objects are connected, the takes that the options select. The name of the current
+/// take in the file becomes the name that this take is imported under; no take is made current. False, with
+/// an error, when the file of a take can't be opened; the other takes are read all the same.
 bool ReadTakes(KRecordReader& in, const KNyxStreamOptionsNyxReader& options, KString& currentTake);
 
-/// The files of takes that have one of their own. They lie beside that of the scene, whatever it calls them.
+/// Opens the files of takes that have a file of their own. It must lie in the folder of the scene's file,
+/// whatever folder the scene names.
 class KTakeFiles
 {
 public:
-    /// False when there is none, or when it was opened for another take before.
+    /// False when there is no such file, or when it was opened for another take before.
     bool Open(KRecordReader& in, const KString& name, KNyx& file);
     bool WasOpenedBefore() const { return mWasOpenedBefore; }
 
@@ -33,13 +33,5 @@ private:
     std::set<std::pair<uint64_t, uint64_t>> mOpened; // devices and indices
     bool mWasOpenedBefore = false;
 };
-
-/// The name of the property that "T", "R" and "S" stand for in the channel "Transform"; null for any other. A
-/// shape or a property of the user may also be called so, outside of it.
-const char* FindLocalTransform(std::string_view channelName);
-
-/// The property that a "Channel" of the object stands for: its own, else one of its default attribute. Not
-/// valid for none.
-KNyxProperty FindChannelProperty(const KNyxObject& object, const KString& channelName);
 
 } // namespace nyxsdk_cm_infra

@@ -156,7 +156,7 @@ std::string_view GetBytes(const T& values)
     return {reinterpret_cast<const char*>(&values), sizeof values};
 }
 
-// What sets objects of one name apart, so that each is compared with one other at most.
+// Digests tell objects of one name apart, so that each is compared with at most one earlier object.
 
 std::string GetDigest(const KNyxSurfacePhong& material)
 {
@@ -178,7 +178,7 @@ std::string GetDigest(const KNyxTexture& t)
     return digest;
 }
 
-/// The object of the open record, or the one that an earlier record has told alike under the same name.
+/// The object of the open record, or an earlier object with the same name and the same values.
 template <class T, class Read>
 KNyxObject* ReadOnce(KRecordReader& in, const char* prefix, Read read)
 {
@@ -190,14 +190,14 @@ KNyxObject* ReadOnce(KRecordReader& in, const char* prefix, Read read)
         read(in, *object);
     const std::string name = std::string(prefix) + KNyxObject::StripPrefix(stored.Buffer());
     const long long id = in.GetId(name + '\0' + GetDigest(*object));
-    if (T* twin = KNyxCast<T>(in.FindObject(id)); twin && *twin == *object)
-        return twin;
+    if (T* earlier = KNyxCast<T>(in.FindObject(id)); earlier && *earlier == *object)
+        return earlier;
     in.GetDocument()->ConnectSrcObject(object.get());
     if (!object->GetDocument())
         return nullptr; // there was no memory
     in.AddObject(id, *object);
     if (const long long named = in.GetId(name); !in.FindObject(named))
-        in.AddObject(named, *object); // takes mean the first one
+        in.AddObject(named, *object); // takes mean the first object of a name
     return object.release();
 }
 

@@ -5,202 +5,36 @@
 #include "nyxfilesdk/base/text/ascii.h"
 #include "nyxfilesdk/geometry/geometry.h"
 #include "nyxfilesdk/manager/sdk_manager.h"
-#include "nyxfilesdk/nyxioplugins/common/losses.h"
 #include "nyxfilesdk/nyxioplugins/native/reading/object_creation.h"
 #include "nyxfilesdk/nyxioplugins/native/records/early/early_records.h"
 #include "nyxfilesdk/nyxioplugins/native/records/inside_attributes.h"
-#include "nyxfilesdk/nyxioplugins/native/records/take_records.h"
+#include "nyxfilesdk/nyxioplugins/native/records/take_channels.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/stored_names.h"
-#include "nyxfilesdk/scene/attributes/camera_switcher.h"
-#include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/attributes/null.h"
-#include "nyxfilesdk/scene/constraints/constraint.h"
-#include "nyxfilesdk/scene/container.h"
-#include "nyxfilesdk/scene/conversion/limits_utilities.h"
 #include "nyxfilesdk/scene/conversion/textures_in_layers.h"
-#include "nyxfilesdk/scene/generic_node.h"
-#include "nyxfilesdk/scene/nodes/node.h"
-#include "nyxfilesdk/scene/nodes/node_data.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/scene.h"
-#include "nyxfilesdk/scene/settings/global_settings.h"
-#include "nyxfilesdk/scene/shading/surface_material.h"
-#include "nyxfilesdk/utilities/images/video.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <unordered_map>
-#include <unordered_set>
 
-// Models of version 5's early layout, which holds a node with its attribute, its children's names and its
-// default take in one record. Most values have no type there: their names tell what they are. What has no
-// place at all is told by WarnOfEarlyLosses.
+// Nodes in the early layout of version 5. The record of a node also holds its attribute, the names of its
+// children and, as channels without keys, the values of its properties:
+//
+//     Model: "Model::arm" { Type: "Limb" ... Channel: "Transform" {...} Children: "Model::hand" }
+//
+// kNodeBody (node_records.cpp) has the order of the other records.
 
 namespace nyxsdk_cm_infra
 {
 namespace
 {
 
-using KLimits = KNyxLimitsUtilities;
 using KVector = nyxVectorTemplate3<double>;
 using enum KNyxNodeAttribute::EAttributeType;
 
-template <class Function>
-void ForEachProperty(const KNyxObject& object, eNyxPropertyFlags anyOfFlags, Function function)
-{
-    KNyxPropertyPage& page = *object.GetPropertyHandle().GetPage();
-    for (int id = 0; (id = page.GetMinimumPropertyId(id, false)) != -1;) {
-        if (page.GetFlags(id) & anyOfFlags)
-            function(KNyxProperty(KNyxPropertyHandle(&page, id)));
-    }
-}
-
-// Limits and pivots
-
-constexpr KLimits::ELimitType kLimitTypes[] = {KLimits::eT, KLimits::eR, KLimits::eS};
-
-/// "TAuto" or, with an axis, "TXMin".
-KString GetLimitName(KLimits::ELimitType type, const char* name, int axis = -1)
-{
-    KString text("TRS"[type], 1);
-    return (axis < 0 ? text : text + "XYZ"[axis]) + name;
-}
-
-double GetNeutralValue(KLimits::ELimitType type) { return type == KLimits::eS ? 1 : 0; }
-
-void PutLimit(KRecordWriter& out, KLimits::ELimitType type, const char* name, const KNyxVector4& value)
-{
-    for (int axis = 0; axis < 3; ++axis) {
-        if (value[axis] != GetNeutralValue(type))
-            out.Put(GetLimitName(type, name, axis), value[axis]);
-    }
-}
-
-KNyxVector4 GetLimit(KRecordReader& in, KLimits::ELimitType type, const char* name)
-{
-    KNyxVector4 value(0, 0, 0);
-    for (int axis = 0; axis < 3; ++axis)
-        value[axis] = in.GetFile().FieldReadD(GetLimitName(type, name, axis), GetNeutralValue(type));
-    return value;
-}
-
-/// Whether the open block says no more than that, as a new node does.
-bool AreAllAutomatic(KNyx& file)
-{
-    auto isAutomatic = [&](const char* name) { return file.FieldReadI(name) != 0; };
-    const bool isSo =
-        file.FieldGetCount() == 3 && isAutomatic("TAuto") && isAutomatic("RAuto") && isAutomatic("SAuto");
-    file.FieldReadResetPosition();
-    return isSo;
-}
-
-/// Asked for its limits, a node would get some of its own.
-KLimits ViewLimits(const KNyxNode& node)
-{
-    return KLimits(const_cast<KNyxNodeLimits*>(&KNyxNode_internal::KNyxNodeData::GetTransform(node).mLimits));
-}
-
-bool HasRanges(const KNyxNode& node)
-{
-    const KLimits limits = ViewLimits(node);
-    return std::ranges::any_of(kLimitTypes, [&](auto type) { return limits.GetEnable(type); });
-}
-
-/// Bounds hold without that, too.
-bool HasInactiveRanges(const KNyxNode& node)
-{
-    const KLimits limits = ViewLimits(node);
-    return std::ranges::any_of(kLimitTypes,
-                               [&](auto type) { return limits.GetEnable(type) && limits.GetAuto(type); });
-}
-
-/// A file switches all bounds of a limit at once. One that is off lies this far away.
-constexpr double kNoBound = 1e9;
-
-auto& GetLimits(auto& limits, KLimits::ELimitType type)
-{
-    return type == KLimits::eT   ? limits.mTranslationLimits
-           : type == KLimits::eR ? limits.mRotationLimits
-                                 : limits.mScalingLimits;
-}
-
-enum class EBound { eMin, eMax };
-
-KNyxVector4 GetBounds(const KNyxLimits& limits, EBound bound)
-{
-    const bool isMin = bound == EBound::eMin;
-    KNyxVector4 values = isMin ? limits.GetLimitMin() : limits.GetLimitMax();
-    bool isOn[3];
-    (limits.*(isMin ? &KNyxLimits::GetLimitMinActive : &KNyxLimits::GetLimitMaxActive))(isOn[0], isOn[1],
-                                                                                        isOn[2]);
-    for (int axis = 0; axis < 3 && limits.GetLimitSomethingActive(); ++axis)
-        values[axis] = isOn[axis] ? values[axis] : isMin ? -kNoBound : kNoBound;
-    return values;
-}
-
-/// Without them, the default value stands for both.
-void TakeBounds(KRecordReader& in, KLimits::ELimitType type, KNyxLimits& limits)
-{
-    const KNyxVector4 min = GetLimit(in, type, "Min"), max = GetLimit(in, type, "Max");
-    const double neutral = GetNeutralValue(type);
-    const KNyxVector4 none(neutral, neutral, neutral);
-    if (!limits.GetLimitSomethingActive() || (min == none && max == none))
-        return;
-    limits.SetLimitMin(min);
-    limits.SetLimitMax(max);
-    limits.SetLimitMinActive(min[0] > -kNoBound, min[1] > -kNoBound, min[2] > -kNoBound);
-    limits.SetLimitMaxActive(max[0] < kNoBound, max[1] < kNoBound, max[2] < kNoBound);
-}
-
-bool HasOwnMotionRules(const KNyxNode& node)
-{
-    return node.InheritType.Get() != eRrSs || node.GetUseQuaternionForInterpolation(KNyxNode::eSourceSet);
-}
-
-bool IsEverScaled(const KNyxNode& node)
-{
-    return node.LclScaling.Get() != KVector(1, 1, 1) ||
-           HasKeys(node, PropertyNameToChannelName(node.LclScaling.GetName()));
-}
-
-bool HasDecayOrShadows(const KNyxNode* node)
-{
-    const KNyxLight* light = node->GetLight();
-    return light && (light->DecayType.Get() != KNyxLight::eNoDecay || light->EnableNearAttenuation.Get() ||
-                     light->EnableFarAttenuation.Get() || light->CastShadows.Get());
-}
-
-struct KPivotRow
-{
-    const char* name; // null for one that is never read
-    const KNyxVector4& (KNyxNode::*get)(KNyxNode::EPivotSet) const;
-    void (KNyxNode::*set)(KNyxNode::EPivotSet, const KNyxVector4&);
-};
-constexpr KPivotRow kPivotRows[] = {
-    {"TranslationOffset", &KNyxNode::GetRotationOffset, &KNyxNode::SetRotationOffset},
-    {"RotationPivot", &KNyxNode::GetRotationPivot, &KNyxNode::SetRotationPivot},
-    {"PreRotation", &KNyxNode::GetPreRotation, &KNyxNode::SetPreRotation},
-    {"PostRotation", &KNyxNode::GetPostRotation, &KNyxNode::SetPostRotation},
-    {"ScalingPivot", &KNyxNode::GetScalingPivot, &KNyxNode::SetScalingPivot},
-    {nullptr, &KNyxNode::GetScalingOffset, nullptr},
-};
-
-void ReadPivotSet(KRecordReader& in, const char* name, KNyxNode& node, KNyxNode::EPivotSet set)
-{
-    auto block = in.OpenBlock(name);
-    if (!block)
-        return;
-    if (in.GetFile().FieldReadI("PivotEnabled"))
-        node.SetPivotState(set, KNyxNode::ePivotsUsed);
-    for (const KPivotRow& row : kPivotRows) {
-        if (KNyxVector4 vector = (node.*row.get)(set);
-            row.name && in.Get(row.name, vector[0], vector[1], vector[2]))
-            (node.*row.set)(set, vector);
-    }
-}
-
-// Properties of the user. Readers put the type behind the name: "Mass (Number)".
+// Properties of the user. Readers add the type to the name: "Mass (Number)".
 
 KString GetTypeSuffix(const char* typeName) { return KString(" (") + typeName + ")"; }
 
@@ -224,7 +58,7 @@ void WriteUserProperty(KRecordWriter& out, const KNyxProperty& property)
 {
     auto block = out.OpenBlock("UserProperty");
     out.Put("Name", RemovePropertyTypeSuffix(property));
-    // A host's own type is no help where its name leads nowhere.
+    // Readers can't find a host's own type that has no registered name.
     const KNyxDataType type = property.GetPropertyDataType();
     out.Put("Type",
             (FindNyxDataType(type.GetName()).Valid() ? type : GetNyxDataType(type.GetType())).GetName());
@@ -273,13 +107,13 @@ void ReadUserProperties(KRecordReader& in, KNyxNode& node)
     }
 }
 
-// What is animated
+// What is animated: files list the properties twice, by old names and by their own.
 
 struct KAnimatedRow
 {
-    KNyxNodeAttribute::EAttributeType owner; // any for eUnidentified
+    KNyxNodeAttribute::EAttributeType attribute; // of the node; eUnidentified for any node
     const char* property;
-    const char* member;
+    const char* oldName;
 };
 // clang-format off
 constexpr KAnimatedRow kAnimatedRows[] = {
@@ -305,7 +139,7 @@ constexpr KAnimatedRow kAnimatedRows[] = {
 
 // Channels
 
-/// Empty for a value that no curves can hold.
+/// The numbers of the property's value, in the room. Empty for a value that no curves can hold: a text.
 std::span<double> GetComponents(const KNyxProperty& property, std::array<double, 16>& room)
 {
     const ENyxType type = property.GetPropertyHandle().GetType();
@@ -316,16 +150,6 @@ std::span<double> GetComponents(const KNyxProperty& property, std::array<double,
     return std::span(room).first(isGiven ? std::max<size_t>(count, 1) : 0);
 }
 
-bool LosesUserValue(const KNyxNode* node)
-{
-    bool isLost = false;
-    ForEachProperty(*node, eFlagUserDefined, [&](const KNyxProperty& property) {
-        std::array<double, 16> room;
-        isLost |= GetComponents(property, room).empty();
-    });
-    return isLost;
-}
-
 void WritePropertyChannel(KRecordWriter& out, const char* name, const KNyxProperty& property)
 {
     std::array<double, 16> room;
@@ -333,7 +157,7 @@ void WritePropertyChannel(KRecordWriter& out, const char* name, const KNyxProper
         WriteChannel(out, name, components);
 }
 
-/// From the properties: the default take has no channels for most of them.
+/// Writes the values of the properties, not of the default take, which has few channels.
 void WriteChannels(KRecordWriter& out, const KNyxNode& node)
 {
     {
@@ -354,13 +178,13 @@ void WriteChannels(KRecordWriter& out, const KNyxNode& node)
     if (!attribute || (node.GetGeometry() && !out.mOptions.model))
         return;
     ForEachProperty(*attribute, eFlagAnimatable, [&](const KNyxProperty& property) {
-        const bool isWritten = node.GetMarker() && property == attribute->Color;
+        const bool isWritten = node.GetMarker() && property == attribute->Color; // by WriteEarlyMarker
         if (!isWritten && std::ranges::find(names, KString(property.GetName())) == names.end())
             WritePropertyChannel(out, property.GetName(), property);
     });
 }
 
-/// From the open block of its channel.
+/// Sets the property to the value in the open block of its channel.
 void ReadPropertyChannel(KRecordReader& in, KNyxProperty property)
 {
     std::array<double, 16> room;
@@ -381,10 +205,10 @@ void ReadPropertyChannel(KRecordReader& in, KNyxProperty property)
         property.Set(room.data(), type);
 }
 
-/// Of the open record.
+/// Reads the open record. A channel that stands for no property goes into the default take.
 void ReadChannel(KRecordReader& in, KNyxNode& node, const KString& name)
 {
-    const KNyxProperty property = FindChannelProperty(node, name);
+    const KNyxProperty property = KChannelProperties(node).FindByNameInFile(name);
     if (!property.IsValid()) {
         KNyxTakeNode* take = node.GetDefaultTakeNode(); // null for a node that a host has ended
         if (KFCurveNode* channel = take ? take->GetKFCurveNode()->FindOrCreate(name, false) : nullptr)
@@ -406,11 +230,11 @@ void WriteChildren(KRecordWriter& out, const KNyxNode& node)
     out.GetFile().FieldWriteEnd();
 }
 
-/// Connects the nodes as their lists of children say.
+/// Connects the nodes by their lists of children. A child in several lists gets the last parent, by name.
 class KHierarchy
 {
 public:
-    /// With the list in the open block, if there is one.
+    /// Reads the list of children from the open block, if there is one.
     void Add(KRecordReader& in, KNyxNode& node, bool hasBlock)
     {
         KModel& model = mModels.emplace_back(&node);
@@ -429,7 +253,7 @@ public:
                                  [](const KModel& model) { return KString::ViewOf(model.node->GetName()); });
         FindParents(in);
         BreakCycles();
-        // From the root down: a node without children is soon known to close no cycle.
+        // From the root down, since AddChild looks for cycles below the child, which has no children yet.
         std::vector<const KModel*> connected;
         auto connect = [&](KNyxNode& parent, const KModel& child) {
             parent.AddChild(child.node);
@@ -441,8 +265,8 @@ public:
         }
         for (size_t i = 0; i < connected.size(); ++i) {
             const KModel* parent = connected[i];
-            for (const auto& [child, claim] : parent->claims) {
-                if (child->parent == parent && child->claim == claim)
+            for (const auto& [child, place] : parent->children) {
+                if (child->parent == parent && child->place == place)
                     connect(*parent->node, *child);
             }
         }
@@ -455,9 +279,9 @@ private:
 
         KNyxNode* node;
         std::vector<long long> childIds;
-        std::vector<std::pair<KModel*, size_t>> claims; // to its children, numbered through all models
+        std::vector<std::pair<KModel*, size_t>> children; // their places are numbered through all lists
         KModel* parent = nullptr;
-        size_t claim = 0; // the last one counts
+        size_t place = 0; // in the list of this parent
         const KModel* reachedFrom = nullptr;
     };
 
@@ -466,18 +290,18 @@ private:
         std::unordered_map<const KNyxObject*, KModel*> byNode;
         for (KModel& model : mModels)
             byNode[model.node] = &model;
-        size_t claim = 0;
+        size_t place = 0;
         for (KModel& model : mModels) {
             for (long long id : model.childIds) {
                 if (const auto child = byNode.find(in.FindObject(id)); child != byNode.end()) {
                     child->second->parent = &model;
-                    model.claims.emplace_back(child->second, child->second->claim = ++claim);
+                    model.children.emplace_back(child->second, child->second->place = ++place);
                 }
             }
         }
     }
 
-    /// The child that would close one goes to the root.
+    /// In a cycle of parents and children, the child that was listed last goes below the root.
     void BreakCycles()
     {
         for (KModel& start : mModels) {
@@ -488,7 +312,7 @@ private:
                 continue;
             KModel* last = model;
             for (KModel* other = model->parent; other != model; other = other->parent)
-                last = other->claim > last->claim ? other : last;
+                last = other->place > last->place ? other : last;
             last->parent = nullptr;
         }
     }
@@ -497,6 +321,16 @@ private:
 };
 
 } // namespace
+
+bool LosesUserValue(const KNyxNode* node)
+{
+    bool isLost = false;
+    ForEachProperty(*node, eFlagUserDefined, [&](const KNyxProperty& property) {
+        std::array<double, 16> room;
+        isLost |= GetComponents(property, room).empty();
+    });
+    return isLost;
+}
 
 void WriteEarlyModels(KRecordWriter& out)
 {
@@ -512,142 +346,13 @@ void WriteEarlyModels(KRecordWriter& out)
     }
 }
 
-bool HasPivots(const KNyxNode& node, KNyxNode::EPivotSet set)
-{
-    auto differs = [](const KNyxVector4& v, double value) {
-        return v[0] != value || v[1] != value || v[2] != value;
-    };
-    ERotationOrder order;
-    node.GetRotationOrder(set, order);
-    return order != eEulerXYZ || differs(node.GetGeometricTranslation(set), 0) ||
-           differs(node.GetGeometricRotation(set), 0) || differs(node.GetGeometricScaling(set), 1) ||
-           std::ranges::any_of(kPivotRows, [&](auto& row) { return differs((node.*row.get)(set), 0); });
-}
-
-bool HasPropertyBlock(const KRecordWriter& out, const KNyxNode& node)
-{
-    return out.mHasPropertyBlocks || (out.mOuter && (HasPivots(node, KNyxNode::eSourceSet) ||
-                                                     HasRanges(node) || HasOwnMotionRules(node)));
-}
-
-namespace
-{
-
-template <class Object, class Test>
-void WarnOfFirst(const std::vector<const Object*>& objects, const char* reason, Test isLost)
-{
-    if (const auto found = std::ranges::find_if(objects, isLost); found != objects.end())
-        WarnOfLoss(**found, reason);
-}
-
-/// Returns the nodes that are written.
-std::vector<const KNyxNode*> WarnOfLostNodeValues(KRecordWriter& out, KNyxNode& root, bool isConverted)
-{
-    std::vector<const KNyxNode*> written;
-    std::unordered_set<const KNyxNode*> belowScaled;
-    KNyxNodeWalk walk(root);
-    for (walk.Next(); const KNyxNode* node = walk.Next();) {
-        written.push_back(node);
-        const KNyxNode* parent = node->GetParent(); // null when a host has ended it meanwhile
-        if (belowScaled.contains(parent) || (parent && IsEverScaled(*parent)))
-            belowScaled.insert(node);
-    }
-
-    WarnOfFirst(written, "version 5 has no attributes of its kind", [&](const KNyxNode* node) {
-        const KNyxNodeAttribute* attribute = node->GetNodeAttribute();
-        return attribute && !FindInsideAttribute(out, *node) &&
-               !(isConverted && attribute->GetAttributeType() == eNurbsSurface);
-    });
-    WarnOfFirst(written, "version 5 has one attribute for each node",
-                [](const KNyxNode* node) { return node->GetNodeAttributeCount() > 1; });
-    WarnOfFirst(written, "version 5 has no pivots and no orders of rotation", [&](const KNyxNode* node) {
-        return !isConverted && HasPivots(*node, KNyxNode::eSourceSet) && !HasPropertyBlock(out, *node);
-    });
-    WarnOfFirst(written, "version 5 has no bounds of limits that are not active", [&](const KNyxNode* node) {
-        return HasInactiveRanges(*node) && !HasPropertyBlock(out, *node);
-    });
-    WarnOfFirst(written, "version 5 has one way to inherit scaling and one to blend rotations",
-                [&](const KNyxNode* node) {
-                    const bool isNoticed = belowScaled.contains(node) ||
-                                           node->GetUseQuaternionForInterpolation(KNyxNode::eSourceSet);
-                    return isNoticed && HasOwnMotionRules(*node) && !HasPropertyBlock(out, *node);
-                });
-    if (!out.mHasPropertyBlocks)
-        WarnOfFirst(written, "version 5 has no decay and no shadows of lights", HasDecayOrShadows);
-    WarnOfFirst(written, "version 5 has only numbers as values of the user's properties", LosesUserValue);
-    return written;
-}
-
-void WarnOfLostMembers(KNyxScene& scene, const std::vector<const KNyxObject*>& members)
-{
-    const KNyxNodeAttribute* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
-    WarnOfFirst(members, "version 5 has only the nodes below the root", [&](const KNyxObject* member) {
-        const auto* node = KNyxCast<KNyxNode>(member);
-        return node && !node->GetParent() && node != scene.GetRootNode() &&
-               !(switcher && switcher->GetNode() == node);
-    });
-    WarnOfFirst(members, "version 5 has no constraints", [](const KNyxObject* member) {
-        const auto* constraint = KNyxCast<KNyxConstraint>(member);
-        return constraint && constraint->GetConstraintType() != KNyxConstraint::eCharacter;
-    });
-    WarnOfFirst(members, "version 5 has no generic nodes and no containers", [](const KNyxObject* member) {
-        return member->Is(KNyxGenericNode::ClassId) || member->Is(KNyxContainer::ClassId);
-    });
-    WarnOfFirst(members, "version 5 has only videos that something uses", [](const KNyxObject* member) {
-        return member->Is(KNyxVideo::ClassId) && // documents are collections too
-               member->GetDstObjectCount() == member->GetDstObjectCount<KNyxCollection>();
-    });
-
-    WarnOfFirst(members, "version 5 has the properties that a user gave to nodes, and no others",
-                [](const KNyxObject* member) {
-                    bool isLost = false;
-                    if (!member->Is(KNyxNode::ClassId))
-                        ForEachProperty(*member, eFlagUserDefined,
-                                        [&](const KNyxProperty&) { isLost = true; });
-                    return isLost;
-                });
-}
-
-} // namespace
-
-void WarnOfEarlyLosses(KRecordWriter& out, bool isConverted)
-{
-    KNyxScene& scene = *out.GetScene();
-    WarnOfLostProperties(scene);
-    if (!scene.GetRootNode())
-        return;
-    const std::vector<const KNyxNode*> written = WarnOfLostNodeValues(out, *scene.GetRootNode(), isConverted);
-
-    const KNyxGlobalSettings& settings = scene.GetGlobalSettings();
-    if (settings.GetAxisSystem() != KNyxAxisSystem::OpenGL || settings.UnitScaleFactor.Get() != 1)
-        WarnOfLoss(scene, "version 5 has no axes and no unit");
-
-    std::vector<const KNyxObject*> members;
-    for (int i = 0; const KNyxObject* member = scene.GetMember(i); ++i)
-        members.push_back(member);
-    WarnOfLostMembers(scene, members);
-
-    if (!out.mOptions.model || !out.mOptions.material)
-        return;
-    std::unordered_set<const KNyxObject*> used;
-    for (const KNyxNode* node : written) {
-        if (node->GetGeometry()) {
-            const std::vector<KNyxSurfaceMaterial*> materials = ListEarlyMaterials(*node);
-            used.insert(materials.begin(), materials.end());
-        }
-    }
-    WarnOfFirst(members, "version 5 has only the materials of geometries", [&](const KNyxObject* member) {
-        return member->Is(KNyxSurfaceMaterial::ClassId) && !used.contains(member);
-    });
-}
-
 void ReadEarlyModels(KRecordReader& in)
 {
     KHierarchy hierarchy;
     while (auto record = in.Open("Model")) {
         KMemoryReserve::Checkpoint();
         const KString name = in.Next<KString>();
-        // The first model of a name keeps it, also against the root.
+        // Others mean the first model by this name, even when the root has it too.
         const long long id = in.GetNodeId(name);
         const KNyxObject* former = in.FindObject(id);
         const bool isTaken = former && former != in.GetScene()->GetRootNode();
@@ -677,55 +382,6 @@ KNyxObject* CreateEarlyObject(KRecordReader& in, const kNyxClassId& classId, con
     return object.release();
 }
 
-void WriteLimits(KRecordWriter& out, const char* name, KNyxNode& node)
-{
-    const KLimits limits = ViewLimits(node);
-    auto block = out.OpenBlock(name);
-    std::vector<KLimits::ELimitType> active;
-    for (KLimits::ELimitType type : kLimitTypes) {
-        out.Put(GetLimitName(type, "Auto"), limits.GetAuto(type));
-        if (!limits.GetAuto(type))
-            active.push_back(type);
-    }
-    for (KLimits::ELimitType type : active)
-        out.Put(GetLimitName(type, "Enable"), limits.GetEnable(type));
-    for (KLimits::ELimitType type : active)
-        PutLimit(out, type, "Default", limits.GetDefault(type));
-    const KNyxNodeLimits& own = KNyxNode_internal::KNyxNodeData::GetTransform(node).mLimits;
-    for (auto [boundName, bound] : {std::pair("Min", EBound::eMin), std::pair("Max", EBound::eMax)}) {
-        for (KLimits::ELimitType type : active)
-            PutLimit(out, type, boundName, GetBounds(GetLimits(own, type), bound));
-    }
-    if (limits.GetAuto(KLimits::eR))
-        return;
-    if (limits.GetRotationType() == KLimits::eSpherical) {
-        out.Put("RType", limits.GetRotationType());
-        out.Put("RClampType", limits.GetRotationClampType());
-    }
-    PutLimit(out, KLimits::eR, "Axis", limits.GetRotationAxis());
-}
-
-void ReadLimits(KRecordReader& in, const char* name, KNyxNode& node)
-{
-    KNyx& file = in.GetFile();
-    if (auto block = in.OpenBlock(name); block && !AreAllAutomatic(file)) {
-        KLimits limits(&node.GetLimits());
-        for (KLimits::ELimitType type : kLimitTypes) {
-            limits.SetAuto(type, file.FieldReadI(GetLimitName(type, "Auto"), 1));
-            limits.SetEnable(type, file.FieldReadI(GetLimitName(type, "Enable")));
-            limits.SetDefault(type, GetLimit(in, type, "Default"));
-            TakeBounds(in, type, GetLimits(node.GetLimits(), type));
-        }
-        limits.SetRotationType(file.FieldReadI("RType", 1) ? KLimits::eEuler : KLimits::eSpherical);
-        limits.SetRotationAxis(GetLimit(in, KLimits::eR, "Axis"));
-    }
-    if (auto block = in.OpenBlock("Pivots"); block && in.mOptions.pivot) {
-        ReadPivotSet(in, "Package", node, KNyxNode::eSourceSet);
-        ReadPivotSet(in, "File", node, KNyxNode::eDestinationSet);
-    }
-    node.UpdatePropertiesFromPivotsAndLimits();
-}
-
 void WriteAnimatedProperties(KRecordWriter& out, const char*, KNyxNode& node)
 {
     std::vector<std::array<KString, 2>> names = {{"mTranslationProperty", "Lcl Translation"},
@@ -733,11 +389,10 @@ void WriteAnimatedProperties(KRecordWriter& out, const char*, KNyxNode& node)
                                                  {"mScalingProperty", "Lcl Scaling"}};
     const KNyxNodeAttribute* attribute = node.GetNodeAttribute();
     for (const KAnimatedRow& row : kAnimatedRows) {
-        const bool isOfAttribute = attribute && attribute->GetAttributeType() == row.owner;
-        if ((row.owner == eUnidentified && HasKeys(node, row.property)) ||
-            (isOfAttribute && row.owner != eUnidentified &&
-             (HasKeys(*attribute, row.property) || HasKeys(node, row.property))))
-            names.push_back({row.member, row.property});
+        const bool isForAll = row.attribute == eUnidentified;
+        const bool isForNode = isForAll || (attribute && attribute->GetAttributeType() == row.attribute);
+        if (isForNode && (HasKeys(node, row.property) || (!isForAll && HasKeys(*attribute, row.property))))
+            names.push_back({row.oldName, row.property});
     }
     std::vector<KNyxProperty> ofUser;
     ForEachProperty(node, eFlagUserDefined, [&](const KNyxProperty& property) {
@@ -778,7 +433,7 @@ void WriteEarlyAttribute(KRecordWriter& out, const char* name, KNyxNode& node)
         return;
     }
     const KObjectKind* kind = out.FindKind(*attribute);
-    // A mesh has none, and the section of the switcher needs none.
+    // A mesh has no "Type", and the camera switcher needs none in its own section.
     const auto type = attribute->GetAttributeType();
     if (type != eMesh && (type != eCameraSwitcher || node.GetParent()))
         out.Put(name, GetSubtype(*attribute, kind));

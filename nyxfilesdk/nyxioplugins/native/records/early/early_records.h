@@ -11,83 +11,107 @@ class KNyxSurfaceMaterial;
 class KNyxTakeNodeContainer;
 class KNyxTexture;
 
-// What only version 5 has, most of it only in its early layout, where objects stand at the top level or
-// inside their models and know each other by name.
+// What only version 5 has, most of it only in its early layout. There, objects stand at the top level of the
+// file or inside the record of their node, which is called "Model", and refer to each other by name.
 
 // The sections of a scene in the open block: nyx5_writer.cpp and nyx5_reader.cpp
 
 void WriteVersion5Scene(KRecordWriter& out);
-/// In both layouts, into a cleared scene. Without options no takes are read. False when the file of one can't
-/// be opened.
+/// Reads both layouts into a cleared scene. Without options, it reads no takes. False when the file of a take
+/// can't be opened.
 bool ReadVersion5Scene(KRecordReader& in, const KNyxStreamOptionsNyxReader* options);
 
 // early_model_records.cpp
 
 /// A record for each node below the root of the scene.
 void WriteEarlyModels(KRecordWriter& out);
-/// Whether the set has any that place the node or its attribute, or an order of rotation.
-bool HasPivots(const KNyxNode& node, KNyxNode::EPivotSet set);
-/// In a pose also the nodes whose stance depends on it have one. Old programs pass over it.
-bool HasPropertyBlock(const KRecordWriter& out, const KNyxNode& node);
-/// Of what the layout has no place for, the first object for each reason. Converted nodes lose less.
-void WarnOfEarlyLosses(KRecordWriter& out, bool isConverted = false);
-/// Leaves them connected to their parents.
+/// Makes the nodes, and connects them to their parents.
 void ReadEarlyModels(KRecordReader& in);
-/// A new member of the scene, which gets the id and the reader's head. Null without memory.
+/// Makes a member of the scene, and fills the reader's head for it. Null without memory.
 KNyxObject* CreateEarlyObject(KRecordReader& in, const kNyxClassId& classId, const KString& storedName,
                               long long id);
 
-// Rows of a model.
+// Rows of the table in node_records.cpp.
 
-void WriteLimits(KRecordWriter& out, const char* name, KNyxNode& node);
-/// With the pivots.
-void ReadLimits(KRecordReader& in, const char* name, KNyxNode& node);
-/// The lists of what is animated, and the properties of the user.
+/// The names of the animated properties, and the user's properties.
 void WriteAnimatedProperties(KRecordWriter& out, const char*, KNyxNode& node);
-/// In any take but the default one.
+/// Whether the channel has keys in any take but the default one.
 bool HasKeys(const KNyxTakeNodeContainer& object, const char* channelName);
 void WriteEarlyAttribute(KRecordWriter& out, const char* name, KNyxNode& node);
-/// With the properties of the user.
+/// Also reads the user's properties of the node.
 void ReadEarlyAttribute(KRecordReader& in, const char* name, KNyxNode& node);
-/// The value of an animatable property, as a curve without keys has it.
+/// Writes the value of an animatable property as a channel without keys.
 void WriteChannel(KRecordWriter& out, const char* name, std::span<const double> components);
-/// What the channel of a node's property is called: as readers will call the property.
+/// The name of the channel for a node's property, which is also the name that readers give the property.
 KString GetEarlyChannelName(const KNyxProperty& property);
-/// Such values go to the properties of the node and its attribute.
+/// Sets the properties of the node and its attribute to the values of the channels.
 void ReadChannels(KRecordReader& in, const char* name, KNyxNode& node);
+/// Whether a user's property has a value that no channel can hold, such as a text.
+bool LosesUserValue(const KNyxNode* node);
+/// Calls the function for each property that has any of the flags.
+template <class Function>
+void ForEachProperty(const KNyxObject& object, eNyxPropertyFlags anyOfFlags, Function function)
+{
+    KNyxPropertyPage& page = *object.GetPropertyHandle().GetPage();
+    for (int id = 0; (id = page.GetMinimumPropertyId(id, false)) != -1;) {
+        if (page.GetFlags(id) & anyOfFlags)
+            function(KNyxProperty(KNyxPropertyHandle(&page, id)));
+    }
+}
+
+// early_limits.cpp
+
+void WriteLimits(KRecordWriter& out, const char* name, KNyxNode& node);
+/// Also reads the pivots.
+void ReadLimits(KRecordReader& in, const char* name, KNyxNode& node);
+/// Whether the node has pivots, offsets or an order of rotation that differ from those of a new node.
+bool HasPivots(const KNyxNode& node, KNyxNode::EPivotSet set);
+/// Whether a limit has bounds and is not active. The bounds hold all the same.
+bool HasInactiveBounds(const KNyxNode& node);
+/// Whether the node inherits scalings or blends rotations in another way than the layout has.
+bool HasOwnMotionRules(const KNyxNode& node);
+/// Whether the node is written with a block of properties, which old programs pass over. In the scene of a
+/// pose, a node has it if the pose would look wrong without.
+bool HasPropertyBlock(const KRecordWriter& out, const KNyxNode& node);
+
+// early_losses.cpp
+
+/// Warns of values and objects that the early layout can't hold: for each reason, of the first such object.
+/// Nodes that were converted for old programs lose less.
+void WarnOfEarlyLosses(KRecordWriter& out, bool isConverted = false);
 
 // node_records.cpp
 
-/// What the block of a producer camera has of its node.
+/// Writes the records of its node into the block of a producer camera.
 void WriteProducerNode(KRecordWriter& out, KNyxNode& node);
 
 // early_camera_records.cpp
 
-/// The oldest cameras name the textures behind them in place of a file.
+/// Gives cameras the texture behind them, which the oldest files name in place of a picture's file.
 void ConnectNamedBackgrounds(KNyxScene& scene);
-/// The cameras that the scene switches between, and its switcher.
+/// Writes the camera switcher and the names of the cameras that it chooses from.
 void WriteSwitcherSection(KRecordWriter& out);
-/// A cleared scene has no switcher. It gets one, which takes can name, when the file tells of one.
+/// Makes the camera switcher, so that takes can name it, if the file has one.
 void CreateSwitcher(KRecordReader& in);
 void WriteProducerCameras(KRecordWriter& out);
-/// They are made for a file that has any.
+/// Makes the producer cameras if the file has any.
 void ReadProducerCameras(KRecordReader& in);
 
 // early_geometry_records.cpp
 
-/// Those that the record of its geometry lists: its own, and behind them what only the geometry was given.
+/// The materials in the record of the node's geometry: those of the node, then those of the geometry alone.
 std::vector<KNyxSurfaceMaterial*> ListEarlyMaterials(const KNyxNode& node);
 
 // early_media_records.cpp
 
 void WriteEarlyMaterial(KRecordWriter& out, KNyxSurfaceMaterial& material);
 void WriteEarlyTexture(KRecordWriter& out, KNyxTexture& texture);
-/// From the open record, as a member of the scene. What several geometries tell alike is made once.
+/// Reads the open record into a member of the scene. Geometries with equal records share the object.
 KNyxObject* ReadEarlyMaterial(KRecordReader& in);
 KNyxObject* ReadEarlyTexture(KRecordReader& in);
-/// Ahead of the models, whose textures and cameras go by the names that it gives.
+/// Comes before the models, since it gives the media the names by which textures and cameras refer to them.
 void WriteEarlyMedia(KRecordWriter& out);
-/// After the gobos: textures, cameras and lights that name a medium get its file.
+/// Comes after the gobos: textures, cameras and lights that name a medium get its file.
 void ReadEarlyMedia(KRecordReader& in);
 void WriteGobos(KRecordWriter& out);
 void ReadGobos(KRecordReader& in);
@@ -96,12 +120,12 @@ void ReadGobos(KRecordReader& in);
 
 void WriteEarlyCharacters(KRecordWriter& out);
 void ReadEarlyCharacters(KRecordReader& in);
-/// The characters once more, as the only constraints that the layout knows.
+/// Writes the characters once more, as constraints: the layout has no others.
 void WriteEarlyConstraints(KRecordWriter& out);
 
 // pose_records.cpp
 
-/// Poses of all kinds and the information about the scene.
+/// Writes poses of all kinds and the document info.
 void WriteGenericPersistence(KRecordWriter& out);
 void ReadGenericPersistence(KRecordReader& in);
 

@@ -100,11 +100,6 @@ struct KLayersHelper
         ReadLinks(in, geometry);
         ReadShapes(in, geometry);
     }
-    template <class T>
-    static bool IsSame(T&, T&)
-    {
-        return false;
-    }
 };
 /// The row of a table that stands for all these records.
 constexpr KAccessMaker<KLayersHelper> Layers() { return {}; }

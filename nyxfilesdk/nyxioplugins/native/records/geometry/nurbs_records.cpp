@@ -96,11 +96,6 @@ struct KVectorHelper
         if (Number* vector = std::invoke(Get, geometry)) // none without a grid
             std::ranges::copy(numbers.first(count), vector);
     }
-    template <class T>
-    static bool IsSame(T&, T&)
-    {
-        return false;
-    }
 };
 template <auto Get, auto GetCount, const KFault& Fault>
 constexpr KAccessMaker<KVectorHelper<Get, GetCount, Fault>> Vector()
