@@ -35,7 +35,8 @@ mkdir -p build
 {
     flock 9
     . scripts/packages.sh
-    configure build/library -S . -DBUILD_TESTING=OFF -DCMAKE_CXX_FLAGS_RELEASE=-O2
+    configure build/library -S . -DBUILD_TESTING=OFF -DCMAKE_CXX_FLAGS_RELEASE=-O2 \
+        -DCMAKE_COMPILE_WARNING_AS_ERROR="${WARNINGS_AS_ERRORS:-}"
     build build/library
     if [ ! build/installed/made -nt build/library/libnyxsdk-4_0.so ]; then
         cmake --install build/library --prefix build/installed >/dev/null

@@ -21,7 +21,7 @@ endfunction()
 run(${CMAKE_COMMAND} --install ${BUILD} --prefix ${stage}/prefix)
 run(${CMAKE_COMMAND} -S ${EXAMPLES} -B ${stage}/examples -G Ninja -DCMAKE_PREFIX_PATH=${stage}/prefix
     "-DCMAKE_CXX_FLAGS=-Wall -Wextra -Werror")
-run(${CMAKE_COMMAND} --build ${stage}/examples -j2)
+run(${CMAKE_COMMAND} --build ${stage}/examples -j3)
 set(sample ${stage}/examples/sample)
 set(convert ${stage}/examples/convert)
 
@@ -44,9 +44,12 @@ get_filename_component(libraries ${pc}/../.. ABSOLUTE)
 # What the headers declare can be linked.
 expect(0 "^$" ${CMAKE_CURRENT_LIST_DIR}/hidden_functions.sh ${BUILD}/CMakeFiles/nyxsdk_objects.dir
     ${libraries}/libnyxsdk-4_0.so ${stage}/prefix)
+set(compilers) # which run side by side
 foreach(program house meshes tour)
-    run(c++ -std=c++20 -Wall -Wextra -Werror ${program}.cpp ${flags} -Wl,-rpath,${libraries} -o ${program})
+    list(APPEND compilers COMMAND
+        c++ -std=c++20 -Wall -Wextra -Werror ${program}.cpp ${flags} -Wl,-rpath,${libraries} -o ${program})
 endforeach()
+execute_process(${compilers} WORKING_DIRECTORY ${files} COMMAND_ERROR_IS_FATAL ANY)
 run(./house)
 expect(0 "^Read house.nyx: [0-9]+ objects\nWrote copy.nyx\n$" ${convert} house.nyx copy.nyx)
 

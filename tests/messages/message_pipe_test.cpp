@@ -118,7 +118,8 @@ TEST(MessageSerializer, RefusesWhatIsNoMessage)
 TEST(LocalSocket, WaitsNoLongerThanAsked)
 {
     platform::KLocalSocket socket;
-    EXPECT_FALSE(socket.Accept("test", 0) || socket.Connect("test") || socket.IsOpen());
+    const std::string name = std::to_string(getpid());
+    EXPECT_FALSE(socket.Accept(name, 0) || socket.Connect(name) || socket.IsOpen());
     EXPECT_FALSE(socket.Accept(std::string(100, 'x'), -1) || socket.Connect(std::string(100, 'x')));
     EXPECT_FALSE(KNyxNamedPipe().Open("", KNyxNamedPipe::eServer));
     EXPECT_FALSE(KNyxNamedPipe(nullptr, KNyxNamedPipe::eClient).IsValid());
