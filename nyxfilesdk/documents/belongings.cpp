@@ -63,6 +63,7 @@ void VisitLayers(const KNyxLayerContainer& geometry, const KVisit& visit)
     }
 }
 
+/// Also true for the outer document itself.
 bool LiesIn(const KNyxDocument* inner, const KNyxDocument& outer)
 {
     while (inner && inner != &outer)
@@ -70,20 +71,17 @@ bool LiesIn(const KNyxDocument* inner, const KNyxDocument& outer)
     return inner;
 }
 
-/// Whether the test holds for any index. Tries indices far apart first: nodes that share a material leave in
-/// any order, and a search from one end would pass all that have left.
+/// Whether the test holds for any index. Tries the ends, the middle, the quarters and so on: nodes leave a
+/// shared material in any order, and a search from one end would pass all that have left.
 template <class Test>
 bool IsAny(int count, Test test)
 {
-    if (count > 0 && (test(count - 1) || test(0)))
-        return true;
+    bool isAny = count > 0 && (test(count - 1) || test(0));
     for (size_t step = std::bit_floor(size_t(count)); step > 0; step /= 2) {
-        for (size_t i = step; i < size_t(count); i += 2 * step) {
-            if (test(int(i)))
-                return true;
-        }
+        for (size_t i = step; !isAny && i < size_t(count); i += 2 * step)
+            isAny = test(int(i));
     }
-    return false;
+    return isAny;
 }
 
 bool IsRootNode(const KNyxObject& object, const KNyxDocument& home)
@@ -195,7 +193,7 @@ const KNyxDocument* FindFormerHome(const KNyxObject& object, const KNyxDocument&
     return home;
 }
 
-/// While Move runs, which brings the belongings itself.
+/// Whether Move runs. It brings belongings along itself, so FetchBelongings has nothing to do.
 thread_local bool gIsMoving = false;
 
 /// Moves the object without its belongings. Returns whether it has joined the document by this.
@@ -232,7 +230,7 @@ void Move(KNyxObject& object, KNyxDocument* document, Test goesAlong)
     } const moving;
     if (!MoveAlone(object, document))
         return;
-    std::vector<KNyxObject*> waiting;
+    std::vector<KNyxObject*> waiting; // taken from the end
     auto addBelongings = [&](const KNyxObject& moved) {
         const size_t first = waiting.size();
         ForEachBelonging(moved, [&](KNyxObject& belonging) { waiting.push_back(&belonging); });
@@ -247,7 +245,7 @@ void Move(KNyxObject& object, KNyxDocument* document, Test goesAlong)
         const bool isDocument = next.GetClassId().Is(KNyxClassKind::eDocument);
         if (!isDocument && !MoveAlone(next, document))
             continue;
-        next.SetDocument(document); // moves a document; others hear of it only
+        next.SetDocument(document); // moves documents, and tells other classes that override it
         if (!isDocument)
             addBelongings(next);
     }
@@ -278,6 +276,7 @@ void MoveFollowers(const std::vector<const KNyxNode*>& nodes, const KNyxDocument
             return !IsNeededAtHome(belonging, &document) &&
                    (!IsFollower(belonging) || !HasNodesIn(home, belonging));
         });
+        // A group that the follower is in may have lost its last member by this.
         ForEachGroup(follower, [&](KNyxObject& group) { followers.push_back(&group); });
     }
 }
@@ -418,8 +417,7 @@ void FetchBelongings(KNyxObject& node, KNyxDocument& document)
     const KNyxProperty& root = node.GetRootProperty();
     const bool isNew = root.GetSrcCount() == 0 && root.GetDstCount() == 1 &&
                        KNyxNode_internal::KNyxNodeData::Of(static_cast<KNyxNode&>(node)).mPoses.empty();
-    // The root node joins its scene again when that was emptied. Children that are elsewhere by then stay
-    // there.
+    // An emptied scene gets its root node back. Former children that are elsewhere by now stay there.
     if (gIsMoving || isNew || IsRootNode(node, document))
         return;
     const KNyxDocument* former = FindFormerHome(node, document);
@@ -498,6 +496,7 @@ void HandOverMembers(KNyxDocument& document)
         const auto [member, user] = used[i];
         if (member->GetDocument() != &document || guard.HasEnded(user))
             continue; // the member has ended, or has gone along with another member
+        // Nodes, documents, followers and the members of a group don't go along.
         const bool isGroup = IsGroup(*member);
         Move(*member, user, [&](const KNyxObject& belonging) {
             const KNyxDocument* home = belonging.GetDocument();
