@@ -320,8 +320,8 @@ void KStackTakes::AddStacks(KSpans& keys)
     if (stacks.empty())
         return;
 
-    // If it doesn't exist, or is the default take without keys, the take of the stack with its name is
-    // current, or else that of the first stack.
+    // A current take that doesn't exist, or the default one without keys, gives way to the take of a stack:
+    // of the stack with its name, or else of the first.
     KString current = mDocument.mCurrentTakeName;
     const bool isTake = !current.IsEmpty() && current != kDefaultTake && mDocument.FindTakeName(current);
     if (!isTake && !keys[current].HasKeys() && std::ranges::find(names, current) == names.end()) {

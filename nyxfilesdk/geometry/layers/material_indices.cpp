@@ -133,12 +133,13 @@ void KMaterialIndices::NoteChange(const KNyxNode& node, const KNyxObject& materi
     const KNyxLayerContainer* geometry = mElement.GetOwner();
     const bool isShared = geometry && geometry->GetDstObject<KNyxNode>(1);
     const auto former = mFormer.find(node.GetUniqueID());
-    if (isShared && event == eConnecting && former == mFormer.end())
+    const bool isFirstChange = former == mFormer.end();
+    auto isNew = [&] { return !std::ranges::count(former->second.materials, material.GetUniqueID()); };
+    if (isFirstChange && event == eConnecting && isShared)
         Follow();
-    else if (former != mFormer.end() && // a change that begins another exchange completes the last one
-             (event == eConnecting ? former->second.isLosing
-                                   : event == eDisconnecting && !std::ranges::count(former->second.materials,
-                                                                                    material.GetUniqueID())))
+    // The last exchange is complete if a material joins after a loss, or if a new material leaves again.
+    else if (!isFirstChange &&
+             ((event == eConnecting && former->second.isLosing) || (event == eDisconnecting && isNew())))
         FollowExchange(node);
     if (event != eConnected) // also after one has left: the host may have read the indices meanwhile
         NoteOrder(node, event != eConnecting);
@@ -232,7 +233,7 @@ void KMaterialIndices::FollowOrders(KOrders orders)
         const KMaterials materials = GetConnected<KNyxSurfaceMaterial>(*node);
         KIds present = GetIds(materials);
         if (BeginsWith(present, order.materials)) {
-            if (!order.materials.empty()) // in a list that was empty no material counts as a further one
+            if (!order.materials.empty()) // the first materials of a node replace no others
                 mGrown[id] = {node, std::move(order.materials), {}};
             continue;
         }
