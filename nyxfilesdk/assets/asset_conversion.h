@@ -26,7 +26,7 @@ using KReleased = std::unique_ptr<T, KReleaser>;
 class KAssetConverter
 {
 public:
-    /// The object counts as one that is no asset.
+    /// Treats the object as if it were no asset.
     void LeaveOut(KNyxObject& object) { mAssets[&object] = nullptr; }
     /// Null without a "BaseSchema" that the library knows. The handle stays the converter's.
     assets::IAssetInstance* GetAssetForObject(KNyxObject& object, assets::IAssetLibraryManager& library);

@@ -23,7 +23,7 @@ public:
             platform::Rename(mMoves.back().second, mMoves.back().first, false);
     }
 
-    /// What has the target's name, also a link, goes beside the new one's former place.
+    /// First renames a file, folder or link that is at the target to the replacement's name with ".old".
     bool Replace(const KString& target, const KString& replacement)
     {
         platform::KFileStatus status;
@@ -45,7 +45,7 @@ private:
     std::vector<std::pair<KString, KString>> mMoves;
 };
 
-/// Moves the media that the new folder lacks there: scenes name those that the former library had.
+/// Moves media of the former library into the new folder if it lacks them, since scenes may name them.
 void KeepFormerMedia(const KString& former, const KString& folder)
 {
     std::vector<KString> open;

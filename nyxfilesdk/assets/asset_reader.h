@@ -13,18 +13,18 @@ class NYXSDK_API KNyxAssetReader
 public:
     explicit KNyxAssetReader(KNyxSdkManager& manager) : mManager(&manager) {}
 
-    // These tell of archives alone, not of the import.
+    // Errors of archives only, not of the import.
     KError& GetError() { return mError; }
     int GetLastErrorID() const { return mError.GetLastErrorID(); }
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
 
-    /// That of the last import, even when it failed. It lasts until the next one or the reader's end.
+    /// The library of the last import, even if that failed. It ends with the next import or with the reader.
     KNyxLibrary* GetLibrary() { return mLibrary; }
 
     bool ReadLibrary(const char* fileName);
-    /// Unpacks into that file and its media folder, which replace what was there, and reads the file. Media
-    /// of the former file that have no newer one of their name stay, since scenes may name them. After a
-    /// failure the disk is as before. A name that does not end in ".nyx" gets this added.
+    /// Unpacks the archive into the file and its media folder, which are replaced, and reads the file. Former
+    /// media stay if the archive has none of the same name, since scenes may name them. After a failure the
+    /// disk is as before. A name that does not end in ".nyx" gets this added.
     bool ReadPackagedLibrary(const char* archiveName, const char* libraryFileName);
     bool IsPackagedLibrary(const char* archiveName) const;
 

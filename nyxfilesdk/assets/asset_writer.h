@@ -9,8 +9,8 @@ class KNyxLibrary;
 class KNyxProcessorXRefCopy;
 class KNyxSdkManager;
 
-/// Writes libraries of assets into native files, alone or with their media. One that uses others is saved by
-/// a KNyxExporter, or may follow them no longer.
+/// Writes libraries of assets into native files, alone or with their media. A library that uses other
+/// libraries should be saved by a KNyxExporter, or it may lose its links to them.
 class NYXSDK_API KNyxAssetWriter
 {
 public:
@@ -20,11 +20,11 @@ public:
     int GetLastErrorID() const { return mError.GetLastErrorID(); }
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
 
-    /// Copies the media into the folder beside the file. The library goes on with its own ones.
+    /// Copies the media into the folder beside the file. The library itself still uses its own media.
     bool WriteStandaloneLibrary(KNyxLibrary& library, const char* fileName);
     /// The file alone.
     bool WriteReferenceLibrary(KNyxLibrary& library, const char* fileName);
-    /// One archive with the file and the media. The library stays as it is.
+    /// Packs the file and the media into one archive. The library stays as it is.
     bool WritePackagedReferenceLibrary(KNyxLibrary& library, const char* archiveName);
     /// Packs a file that is there, and its media folder. A name without an extension gets ".nyz".
     bool PackageReferenceLibrary(const char* libraryFileName, const char* archiveName);

@@ -176,7 +176,7 @@ bool KNyxDocument::ConnecNotify(const KNyxConnectEvent& event)
             return false;
     } else if (event.GetType() == eConnected && event.GetDst() == GetRootProperty() &&
                !mCurrentTakeName.IsEmpty() && event.GetSrc().IsRoot()) {
-        // What was animated before it came here shows the take that the others do.
+        // A new member that is animated already shows the current take, like all others.
         auto* member = KNyxCast<KNyxTakeNodeContainer>(event.GetSrc().GetNyxObject());
         if (member && !member->HasOnlyNewTake()) {
             if (member->FindTakeNode(mCurrentTakeName))
@@ -196,7 +196,7 @@ void KNyxDocument::SetDocument(KNyxDocument* parent)
     KNyxDocument* current = GetDocument();
     if (parent == current || (parent && Holds(*this, *parent)))
         return;
-    // What its members name may lie where the document around it does.
+    // Relative paths of its members may lead into the folder of the document around it.
     std::optional<KKeptFiles> files;
     if (current) {
         files.emplace(*this);

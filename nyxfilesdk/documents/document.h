@@ -112,8 +112,8 @@ public:
 protected:
     KNyxDocument(KNyxSdkManager& manager, const char* name);
     ~KNyxDocument() override;
-    /// Copies the peripheral, the current take and what is known of the takes, but neither the name nor the
-    /// properties.
+    /// Copies the peripheral, the name of the current take and the take infos, but neither the document's
+    /// name nor its properties.
     KNyxDocument& operator=(const KNyxDocument& other);
 
     using KNyxCollection::Construct;
@@ -133,12 +133,12 @@ private:
     friend class KStackTakes;
 
     int MoveContent(int (KNyxObject::*move)());
-    /// As GetTakeInfo, for those who leave the name as it is.
+    /// GetTakeInfo for callers that don't change the take's name.
     KNyxTakeInfo* FindTakeInfo(const KString& name) const;
 
     KNyxProperty mRootMembers;
     mutable std::unique_ptr<KNamePlaces> mTakeInfoPlaces;
-    mutable bool mMayRenameTakeInfos = false; // somebody
+    mutable bool mMayRenameTakeInfos = false; // a caller of GetTakeInfo
     KNyxPeripheral* mPeripheral = nullptr;
     KError mError;
     KNyxDocumentInfo* mDocumentInfo = nullptr;

@@ -5,10 +5,10 @@
 #include <cstdint>
 #include <vector>
 
-// What a scene's file names may be any file of the machine, such as a key, and must not leave it with what
-// the scene is turned into. So a file that lies elsewhere than the one that names it goes along only if it is
-// a medium by its name or its first bytes, or lies in a project of the host. What a program names itself
-// always does.
+// A scene file may come from a stranger and name any file of the machine, such as a key. That file must not
+// be copied or embedded when the scene is saved. So a file outside the folder of the scene file goes along
+// only if its name or its first bytes are those of a medium, or if it lies in a project of the host. A file
+// that the program itself has named always goes along.
 
 namespace nyxsdk_cm_infra
 {
@@ -16,18 +16,19 @@ namespace nyxsdk_cm_infra
 class KNyxDocument;
 class KNyxObject;
 
-/// Once after each read, for what is new in the document: the ids of its objects begin with the given one.
-/// The file may lie in any of the folders, where its media do. The manager remembers which files, of those
-/// that are there by then, are strangers' choice, whatever becomes of the objects.
+/// Must be called after each read, for the new objects of the document: their ids begin with the given one.
+/// Files in the given folders count as media of the scene file. The manager remembers all other files that
+/// the new objects name and that exist by now, also when the objects change.
 void NoteForeignFiles(const KNyxDocument& document, uint64_t firstNewId, const std::vector<KString>& folders);
 /// Whether the file, which the object names, may be copied or embedded with it.
 bool MayGoAlong(const KNyxObject& user, const KString& path);
-/// The same for a file that a shader includes. It lies beside that, or is called like a part of shaders.
+/// The same for a file that a shader includes: it lies beside the shader, or is a medium or shader by its
+/// name.
 bool MayGoAlongWithShader(const KString& shader, const KString& path);
 
-/// Whether it is called like a picture, or like anything else that scenes are made of.
+/// Whether the extension is that of a picture or another medium, or that of a shader.
 bool IsCalledLikeMedium(const KString& name);
-/// Whether it is called like a shader, or like what these include.
+/// Whether the extension is that of a shader, or of a file that shaders include.
 bool IsPartOfShader(const KString& path);
 
 } // namespace nyxsdk_cm_infra

@@ -8,25 +8,24 @@ namespace nyxsdk_cm_infra
 class KNyxDocument;
 class KNyxObject;
 
-/// The full name of the file by which others refer to the document. An export to another format gives the
-/// document a new place, but not this name. Empty for none.
+/// The full path of the document's native file, by which other files refer to it. It stays when the document
+/// is exported to another format. Empty for a document without a native file.
 KString GetNativeFile(const KNyxDocument& document);
-/// For exporters, once the document has the place of a file of another format.
+/// For exporters, when the document has got the path of a file of another format.
 void KeepNativeFile(KNyxDocument& document, const KString& fileName);
-/// The same for all paths and links that lead to one file.
+/// A text for the file itself: all paths and links that lead to it give the same.
 KString GetFileIdentity(const KString& fileName);
 
-// By which other files know an object: by its identity, or else by its name.
+// Other files refer to an object by its identity, or else by its name.
 
-/// Stays the same whatever becomes of the name. Empty until a file needs it.
+/// Stays the same when the object is renamed. Empty until a file needs it.
 KString GetIdentity(const KNyxObject& object);
 void SetIdentity(const KNyxObject& object, const KString& identity);
-/// Unlike any other.
+/// A new identity, which no other object has.
 KString MakeIdentity();
-/// What an attribute, a deformer or a cluster without a name is called before version 7. Empty without a
-/// node.
+/// The name of unnamed attributes, deformers and clusters in files before version 7. Empty without a node.
 KString GetNameFromNode(const KNyxObject& object);
-/// With the prefix of its class, and for one without a name that from its node.
+/// The name with the prefix of the class. An object without a name has that of GetNameFromNode.
 KString GetNameInFile(const KNyxObject& object);
 
 } // namespace nyxsdk_cm_infra

@@ -15,7 +15,7 @@ namespace
 
 KString CleanUrl(const KString& url) { return url.Find("://") < 0 ? KCleanPath(url) : url; }
 
-/// URLs come from files and may name a device or a pipe, where whoever opens them might wait for ever.
+/// URLs come from files and may name a device or a pipe, and a program that opens one may wait for ever.
 bool UrlExist(const char* url)
 {
     platform::KFileStatus status;
@@ -197,7 +197,7 @@ std::vector<KString> KNyxXRefManager::GetFolders(const KNyxDocument* document)
         }
     }
     if (document && folders.empty())
-        folders.emplace_back(); // a new document has no place but the current folder
+        folders.emplace_back(); // paths in a new document count from the working folder
     return folders;
 }
 

@@ -61,33 +61,31 @@ public:
     /// All of them in that form.
     static std::vector<KString> GetUrls(const KNyxProperty& property);
     static bool IsRelativeUrl(const KNyxProperty& property, int index);
-    /// The object that holds its value: what an instance inherits is its original's, and so relative URLs
-    /// count from the document of that.
+    /// The object that holds the property's value: for a value that an instance inherits, its original.
     static KNyxObject* GetHolder(const KNyxProperty& property);
+    /// The document of that object, from which relative URLs count.
     static KNyxDocument* GetHome(const KNyxProperty& property);
-    /// The properties that hold URLs of the object's own.
+    /// The object's properties with URLs that it doesn't inherit.
     static std::vector<KNyxProperty> GetUrlProperties(const KNyxObject& object);
 
-    /// The folders where the files that a document refers to may lie, the likeliest first: where its embedded
-    /// files are, beside the file that it was read from and in the media folder of that, and the same for the
-    /// place that it names itself and for the documents around it. None without a document.
+    /// The folders that relative URLs of a document may lead into, the likeliest first: that of its embedded
+    /// media, that of the file that it was read from and the media folder there, the same two for the path
+    /// that the document itself names, and then those of the documents around it. None without a document.
     static std::vector<KString> GetFolders(const KNyxDocument* document);
-    /// The full path of what a relative URL leads to from the document, also where nothing is. One in a
-    /// document without a file stays as it is then, and so do all others.
+    /// The full path for a relative URL of the document. A missing file counts as one beside the document's
+    /// file. The URL stays as it is if the document has no file, or if it is not relative.
     KString GetFullUrl(const KString& url, const KNyxDocument* document) const;
     KString GetFullUrl(const KString& url, const std::vector<KString>& folders) const;
 
-    // Each of these looks for a file or folder and returns whether there is one. What is found has its full
-    // path.
+    // Each of these functions looks for a file or folder, and returns whether it has found its full path.
 
-    /// Looks in the projects. What is not found there is looked for by its file name alone; when that fails
-    /// too, the result is the cleaned URL.
+    /// Looks in the projects for the URL, then for its file name alone. If that fails, gives the cleaned URL.
     bool GetResolvedUrl(const char* url, KString& resolved) const;
     /// Looks in the folders of the document first, which may be null.
     bool GetResolvedUrl(const char* url, const KNyxDocument* document, KString& resolved) const;
-    /// The same for who looks for many files of one document, with the folders that GetFolders gives.
+    /// The same with the result of GetFolders, for callers that look for many files of a document.
     bool GetResolvedUrl(const char* url, const std::vector<KString>& folders, KString& resolved) const;
-    /// The same with the property's home.
+    /// The same with the document that GetHome gives for the property.
     bool GetResolvedUrl(const KNyxProperty& property, int index, KString& resolved) const;
     /// Looks in the same folders for the first file whose name begins with the prefix. The prefix may begin
     /// with a folder; a null extension admits all. Case makes no difference. Nothing found changes nothing.

@@ -69,7 +69,7 @@ bool LayerElementArrayProxyImp::IsGiven()
     const KNyxNode* node = GetNode();
     if (!node || GetNode(1) || !mElement || !mElement->UsesIndexArray())
         return true;
-    // Those that its only node has as well are shown from now on.
+    // If its only node has the same materials, the array shows the node's from now on.
     const KMaterials ofNode = GetConnected<KNyxSurfaceMaterial>(*node);
     if (std::ranges::mismatch(GetEntries(), ofNode).in1 != GetEntries().end())
         return true;

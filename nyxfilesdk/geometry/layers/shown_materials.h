@@ -25,9 +25,9 @@ public:
 
     void Lock() override;
     void Unlock() override;
-    /// Whether a host has given it others.
+    /// Whether a host has set materials here that the node doesn't have.
     bool IsGiven();
-    /// Whether these are those of the source, which a copy shows until its first node has any.
+    /// Whether it still shows the materials of the array that it was copied from, since its node has none.
     bool IsCopied() const;
     /// After a copy of the entries.
     void ShowAs(LayerElementArrayProxyImp& source);
@@ -40,24 +40,24 @@ private:
 
     const KNyxLayerElementArray& mArray;
     const KNyxLayerElement* mElement = nullptr;
-    KMaterials mTaken;        // from the node, or with a copy
-    bool mIsCopied = false;   // the latter
+    KMaterials mTaken;        // the entries as they came from the node, or from the array that was copied
+    bool mIsCopied = false;   // whether they came from an array
     uint64_t mComparedAt = 0; // with the node, by the stamp of all edits
 };
 
 /// The material element of the first layer that has one. Null for none.
 const KNyxLayerElementMaterial* FindMaterials(const KNyxLayerContainer& geometry);
 
-/// What the element's indices stand for at a node with the geometry. There may be nulls among them. Without
-/// an element these are the materials of the node.
+/// The materials that the element's indices refer to at a node with the geometry, perhaps with nulls among
+/// them. Without an element, the materials of the node.
 std::vector<KNyxSurfaceMaterial*> GetShownMaterials(const KNyxLayerElementMaterial* element,
                                                     const KNyxNode& node);
 
 /// Whether the indices are places among the materials of each node with the geometry.
 bool CountsAmongNodeMaterials(const KNyxLayerElementMaterial& element);
 
-/// While a file is written, polygons that wait for a material have none, and nodes without any have those of
-/// others. This keeps what is there for afterwards.
+/// For the time of a write: a file gives no material to polygons whose index lies behind the last one, and
+/// gives nodes without materials those of others. Brings the former state back at its end.
 class KKeptMaterials
 {
 public:

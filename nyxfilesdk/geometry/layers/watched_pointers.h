@@ -14,7 +14,7 @@
 namespace nyxsdk_cm_infra
 {
 
-/// Sets those pointers to null that lead to no object of class T. It follows none of them.
+/// Sets pointers that lead to no object of class T to null. Compares addresses only.
 template <class T>
 void DropLost(const KNyxLayerContainer* container, std::span<T*> references)
 {
@@ -31,7 +31,7 @@ void DropLost(const KNyxLayerContainer* container, std::span<T*> references)
         references, [&](const T* entry) { return lost.contains(entry); }, nullptr);
 }
 
-/// Pointers to objects of class T. Those of destroyed objects are null by the next access.
+/// Pointers to objects of class T. When an object was destroyed, its pointer is null at the next access.
 template <class T>
 class KWatchedPointers : public LayerElementArrayImp
 {
