@@ -71,15 +71,16 @@ bool LiesIn(const KNyxDocument* inner, const KNyxDocument& outer)
     return inner;
 }
 
-/// Whether the test holds for any index. Tries them in scattered order: nodes leave a shared material in any
-/// order, and a search from one end would pass all that have left.
+/// Whether the test holds for any index. Tries the ends, the middle, the quarters and so on: nodes leave a
+/// shared material in any order, and a search from one end would pass all that have left.
 template <class Test>
 bool IsAny(int count, Test test)
 {
-    constexpr uint64_t kPrime = 2654435761; // above all counts, so that its multiples reach each index once
-    bool isAny = count > 0 && test(count - 1); // nodes mostly leave from the first to the last
-    for (int i = 0; !isAny && i < count; ++i)
-        isAny = test(int(uint64_t(i) * kPrime % uint64_t(count)));
+    bool isAny = count > 0 && (test(count - 1) || test(0));
+    for (size_t step = std::bit_floor(size_t(count)); step > 0; step /= 2) {
+        for (size_t i = step; !isAny && i < size_t(count); i += 2 * step)
+            isAny = test(int(i));
+    }
     return isAny;
 }
 
