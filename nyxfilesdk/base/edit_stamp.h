@@ -17,7 +17,7 @@ inline uint64_t GetEditStamp() { return gEditStamp.load(std::memory_order_relaxe
 /// Called at the lowest level, where values are stored, so that no code above it has to.
 inline void RaiseEditStamp() { gEditStamp.fetch_add(1, std::memory_order_relaxed); }
 
-/// The same for results that only the end of an object may change. Counts ended objects with weak pointers.
+/// The same for results that only ends of objects change. Counts ended objects to which weak pointers led.
 inline NYXSDK_API std::atomic<uint64_t> gEndStamp = 1;
 
 inline uint64_t GetEndStamp() { return gEndStamp.load(std::memory_order_relaxed); }

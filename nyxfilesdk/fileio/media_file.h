@@ -62,7 +62,7 @@ public:
     /// With a name that GetPathInFolder refuses, all that follows fails.
     KMediaFile(const KString& folder, const KString& name, EOldFile oldFile = eKeep);
 
-    /// What an old file has as well is only written once the two differ.
+    /// As long as an old file has the same bytes, nothing is written.
     bool Write(std::string_view bytes);
     /// False when this or any write before has failed.
     bool Finish();

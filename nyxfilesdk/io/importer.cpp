@@ -63,7 +63,7 @@ void MoveTo(KNyxDocument& document, const KString& fileName)
 /// The property in which a reader leaves the folder of the file's media.
 constexpr const char* kMediaFolder = "nyx_qmd";
 
-/// Those of a file that was read, where what it names may lie.
+/// The folders to search for the files that a read file names.
 std::vector<KString> ListFolders(const KString& fileName, const KNyxDocument& document)
 {
     std::vector<KString> folders;
@@ -76,7 +76,7 @@ std::vector<KString> ListFolders(const KString& fileName, const KNyxDocument& do
     return folders;
 }
 
-/// What was added names files beside its own, and not those beside the file that the scene came from.
+/// Relative paths of new objects count from their own file. This makes them count from that of the scene.
 void KeepNewFiles(KNyxDocument& document, uint64_t firstNewId, const KFolders& ownFolders)
 {
     const KFolders folders = KNyxXRefManager::GetFolders(&document);

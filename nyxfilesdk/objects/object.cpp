@@ -71,7 +71,7 @@ struct KPropertyCopier
         bool isShared = isSameFamily && to.GetPropertyEntry(id, &toHolder);
         if (isShared && holder == toHolder)
             return;
-        // An instance hides what its original got later under the name of one of its own.
+        // An instance's own property hides one of the same name that its original got later.
         if (const int hiding = isShared || holder == &from ? -1 : FindCopy(parent, from.GetName(id));
             hiding != -1) {
             copies.emplace_back(id, hiding);

@@ -144,7 +144,7 @@ enum eNyxCompare : int {};
 /// class.
 ///
 /// A listener that hears of a change, a read or a write may destroy any object. The object ends at once, but
-/// a document that is being read or written ends afterwards.
+/// an importer or exporter at work and its document end afterwards.
 class NYXSDK_API KNyxObject : public KNyxPlug, public KNyxConnections<KNyxObject>
 {
 public:

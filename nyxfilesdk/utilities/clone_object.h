@@ -13,10 +13,10 @@ namespace nyxsdk_cm_infra
 /// connected to the originals, to their clones, or to both; for the destinations only to the originals.
 /// Returns null when the object can't be cloned.
 ///
-/// This gives a character another one, with bones, skins, materials and motion of its own. The hero is the
-/// node above both its mesh and its bones. Bones that lie elsewhere come along without the nodes above them,
-/// so the mesh may stand in another place or have another size. So does what a camera looks at: who copies
-/// the camera alone takes its target off for that, and then gives it to both.
+/// This duplicates a character, with bones, skins, materials and motion of its own. The hero is the node
+/// above both its mesh and its bones. Bones that lie elsewhere come along without the nodes above them, so
+/// the mesh may stand in another place or have another size. A camera's target comes along, too. To copy the
+/// camera alone, take its target off first, and then give it to both.
 ///
 ///     KNyxObject* twin = KCloneNyxObject(hero, scene, KNyxCloneManager::sConnectToClone, 0,
 ///                                        KNyxObject::eCloneCopy, {}, 255);

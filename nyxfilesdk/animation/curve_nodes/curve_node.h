@@ -287,7 +287,7 @@ public:
         return EvaluateLayer(values, time, layerId, last, true);
     }
 
-    // All layers but one, or those before or after one, added to what the caller starts from.
+    // These combine the caller's values with all layers but the given one, or with all before or after it.
     void EvaluateCurvesExceptLayerRecursiveAdd(double* values, KTime time, int layerId, int* last = nullptr);
     void EvaluateCurvesExceptLayerRecursiveMult(double* values, KTime time, int layerId, int* last = nullptr);
     void EvaluateCurvesBeforeLayerRecursiveEulerXYZ(KgeRMatrix& rotation, KTime time, int layerId,

@@ -116,7 +116,7 @@ KNode CloneChain(const KLayers& layers)
     return chain;
 }
 
-/// What the layer of the id has to hold among those of the chain, so that together they show the source.
+/// The values that the layer with this id needs, so that all layers of the chain together show the source.
 KChannelValues SolveLayer(const KFCurveNode& node, KFCurveNode* chain, int id, KFCurveNode& source,
                           KTime time)
 {

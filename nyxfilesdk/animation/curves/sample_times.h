@@ -15,7 +15,7 @@ namespace nyxsdk_cm_infra
 class KSampleTimes
 {
 public:
-    /// The last sample, behind all samples before the stop.
+    /// The sample that follows all samples before the stop.
     enum EEnd {
         eUpToStop,  // the stop, if a period ends there
         eAtStop,    // the stop

@@ -12,8 +12,8 @@ class KNyxDocument;
 class KNyxTakeNodeContainer;
 class KTimeSpan;
 
-/// For an object that has come to the document, or the copy of one: tells it what the former document knows
-/// of the object's takes. Of those that the document has already, it only lengthens the ones that get motion.
+/// For an object that has come to the document, or the copy of one: brings the infos of the object's takes
+/// along. A take that the document has already only gets longer, where the object moves in it.
 void BringTakeInfos(const KNyxTakeNodeContainer& object, const KNyxDocument& former, KNyxDocument& document);
 
 /// What the document knows of its selected takes, in their order. The default take is none of them.

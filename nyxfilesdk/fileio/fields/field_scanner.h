@@ -43,10 +43,10 @@ public:
     /// Behind the last token.
     long GetPosition() const { return mBufferPosition + long(mAt); }
 
-    /// What follows the last token, as far as it is loaded, for those who know a shorter way through it. A
+    /// The text behind the last token, as far as it is loaded, for a caller that parses it faster itself. A
     /// zero stands behind it.
     std::string_view GetLoadedText() const { return {mBuffer.data() + mAt, mBufferEnd - mAt}; }
-    /// Goes on behind such values.
+    /// Goes on behind the part that the caller has parsed.
     void Skip(size_t count) { mAt += count; }
 
 private:

@@ -71,8 +71,8 @@ void DropCurves(KNyxProperty channel)
     }
 }
 
-/// Gives a mesh with the same control points what would end with the former one. The deformers keep their
-/// names and connections this way, which their copies lack.
+/// Moves deformers and weighted maps to a new mesh with the same control points, before the former one ends.
+/// So the deformers keep their names and connections, which their copies lack.
 void HandOver(KNyxGeometry& former, KNyxGeometry& geometry)
 {
     for (KNyxDeformer* copy : GetConnected<KNyxDeformer>(geometry))

@@ -14,8 +14,8 @@ namespace nyxsdk_cm_infra
 class KNyxDocumentInfo;
 class KNyxTakeInfo;
 
-/// What one import or export takes with it beside the settings that all share, and what it finds out. Its
-/// options are its properties; each format has a class of its own.
+/// The options of a single import or export, beside the settings that all share, and what a reader finds out
+/// about its file. The options are properties; each format has a class of its own.
 class NYXSDK_API KNyxStreamOptions : public KNyxObject
 {
     NYX_OBJECT_CLASS(KNyxStreamOptions, KNyxObject)

@@ -80,8 +80,8 @@ private:
     friend class KNyxUINode;
 };
 
-/// Allows the node a state while the condition's result equals the sense. Then the node and all below it are
-/// called with On, or with Off where anything forbids the state, and the node applies its own dependencies.
+/// Allows the node a state while the condition's result equals the sense. Apply calls On for the node and all
+/// below it, or Off where anything forbids the state. Then the node applies its own dependencies.
 template <KNyxUINode::EState state, class On, class Off>
 class KNyxViewDependency final : public KNyxDependency
 {

@@ -35,10 +35,10 @@ private:
     bool CanFind(const KNyxUINode& node) const;
 
     KNyxUINode* mRoot;
-    std::vector<KNyxUIInstance*>* mList = nullptr; // in which its builder has it
+    std::vector<KNyxUIInstance*>* mList = nullptr; // of its builder, if that still lives
 };
 
-/// Lets an instance hear one kind of event from the nodes for which it is called.
+/// Lets a listener, which must be a KNyxUIInstance, hear one kind of event from nodes.
 template <auto handler>
 class KNyxInstanceBindFunctor
 {

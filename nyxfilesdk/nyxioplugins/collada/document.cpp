@@ -149,8 +149,8 @@ void AppendText(void* context, const xmlChar* piece, int length)
     text.length = end;
 }
 
-/// A mesh may have a "p" for each of its polygons. Such a one goes on in the text of the one before, behind a
-/// mark: millions of elements would need far more memory than their numbers.
+/// A mesh may have a "p" for each of its polygons. The text of each further "p" is added to the first, behind
+/// a mark: millions of elements would need far more memory than their numbers.
 void BeginElement(void* context, const xmlChar* name, const xmlChar* prefix, const xmlChar* space,
                   int spaceCount, const xmlChar** spaces, int attributeCount, int defaultCount,
                   const xmlChar** attributes)

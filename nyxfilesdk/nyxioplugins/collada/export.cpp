@@ -188,7 +188,7 @@ bool KColladaExport::PlanAttribute(KNode& node)
     }
 }
 
-/// The nodes have their ids by now. Any other id in the file begins with one of these, and a hyphen.
+/// The nodes have their ids by now. All other ids add a hyphen and more to an id that TakeId gave.
 void KColladaExport::GiveOutIds()
 {
     NameMaterials();

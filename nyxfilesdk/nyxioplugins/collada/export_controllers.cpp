@@ -92,8 +92,8 @@ void KColladaExport::PlanSkin(KNode& node)
     }
 }
 
-/// A skinned mesh has no transform in the file. Points that stay with it need its node as a joint. Where that
-/// would not move the mesh, only those need it that others take in part: readers give these the rest too.
+/// A skinned mesh has no transform in the file. Points that stay with it need its node as a joint. Where the
+/// node has none either, only points with further joints need it: readers would leave them to these.
 void KColladaExport::PlanOwnJoint(KNode& node)
 {
     if (!node.IsSkinned())

@@ -515,8 +515,8 @@ void KColladaExport::ExportEffect(const KMaterial& material)
         return shading.TakesTextures(
             *std::ranges::find(kColladaEffectParameters, texture.channel, &Parameter::channel));
     };
-    // A picture that also colours the surface cuts it out by its alpha, not by its colours. For other
-    // pictures a property tells what the file said from which they came.
+    // A picture cuts out the surface by its alpha, not by its colours, if it also colours the surface, or if
+    // the file from which it came said so.
     auto isCutByAlpha = [&] {
         std::set<KString> cuts, others;
         bool isKnown = false;

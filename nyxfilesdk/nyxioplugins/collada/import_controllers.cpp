@@ -274,8 +274,8 @@ bool KColladaImport::BindSkin(const KInstance& instance, KNyxMesh& mesh, KTree& 
             mReport.WarnOnce(kColladaNoSkew);
         }
     }
-    // What they can't hold of the mesh's own matrix goes into its points, once nobody needs them as they are
-    // in the file.
+    // The pivot takes the part of the mesh's own matrix that clusters can't hold. It goes into the points at
+    // the end of the read: until then they have to be as in the file.
     KNyxXMatrix shape = above * controller.bindShapeMatrix;
     const bool isFlat = Flattens(shape), isFinite = KColladaIsSameMatrix(shape, shape);
     if (isFinite && (isFlat || KColladaHasShear(shape))) {

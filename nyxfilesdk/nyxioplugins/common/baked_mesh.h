@@ -89,7 +89,7 @@ public:
         : mSettings{deformation, mostCorners}, mMessage(message)
     {}
 
-    /// Polygons without a material get the first material of the node, and not the last.
+    /// Where the mesh names no material, all polygons get the first one of the node, and not the last.
     void PreferFirstMaterial() { mSettings.prefersFirstMaterial = true; }
     /// For a format that holds no normals.
     void LeaveOutNormals() { mSettings.hasNormals = false; }

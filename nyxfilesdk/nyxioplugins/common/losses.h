@@ -8,7 +8,7 @@ class KStackTakes;
 
 /// Logs that the object does not come back from the file, or not all of it, and why.
 void WarnOfLoss(const KNyxObject& object, const char* reason);
-/// Does so if the object has properties of its own, for which the file has no place.
+/// Does so if any property has a value of its own. For files that have no place for them.
 void WarnOfLostProperties(const KNyxObject& object);
 /// For writers of takes: names each stack with keys that no take holds.
 void WarnOfIncompleteStacks(const KStackTakes& takes);

@@ -28,8 +28,8 @@ KString GetCurrentTake(const KNyxStreamOptionsNyxReader& options);
 /// and whether it has a password go into the settings. All this stands in the summary of the file. Where that
 /// is missing, the open section or else the main one is parsed, if mayParse allows it. False without either.
 bool FillReadOptions(KRecordReader& in, KNyxStreamOptionsNyxReader& options, bool mayParse);
-/// Puts the scene information of the options into the summary of the file, which has no open section, and
-/// lets their takes replace as many takes there. A file without a summary gets one. False when it takes none.
+/// Puts the scene information and the takes of the options into the summary of the file, which has no open
+/// section and keeps its count of takes. A file without a summary gets one. False when it takes none.
 bool ReplaceSummary(KRecordReader& in, const KNyxStreamOptionsNyxReader& options);
 
 } // namespace nyxsdk_cm_infra

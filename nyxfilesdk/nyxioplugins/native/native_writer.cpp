@@ -31,7 +31,7 @@ int GetFileVersion(ELayout layout) { return layout == eVersion7 ? 7000 : layout 
 
 bool CanHoldMedia(const KRecordWriter& out) { return out.Is(eVersion7) || out.GetFile().IsBinary(); }
 
-/// PreprocessScene does this for the written scene. Files know textures of layers by their nodes.
+/// Files know textures of layers by their nodes. PreprocessScene connects those of the written scene.
 void ConnectTexturesOfOthers(KNyxDocument& outermost, const KNyxScene* written)
 {
     for (const KNyxDocument* document : ListDocuments(outermost)) {

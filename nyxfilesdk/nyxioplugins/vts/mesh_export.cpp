@@ -199,9 +199,9 @@ void AddMissingNormals(KBakedMesh& baked)
     }
 }
 
-/// For a mesh with more points than a file holds: makes one of those that share their place in the file and
-/// their coordinates, and drops those that no polygon has. Smooth faces share points only where they have one
-/// normal; flat ones are told apart by having no smoothing group.
+/// For a mesh with more points than a file holds: joins points with the same place in the file and the same
+/// texture coordinates, and drops points without polygons. Smooth faces share points only where they have one
+/// normal; flat faces have no smoothing group, which tells them apart.
 void JoinPoints(KBakedMesh& baked, const KNyxXMatrix& matrix, bool hasUVs)
 {
     AddMissingNormals(baked);

@@ -443,7 +443,7 @@ void KTextureConnector::BindUVSets(KGeometryLayers& layers)
         used.insert(name);
         return &texture;
     };
-    // Those that have a name come first, so that one picture on many meshes stays one.
+    // Textures that already name coordinates come first, so that a picture on many meshes stays one texture.
     std::vector<std::pair<KNyxTexture**, const KNyxLayerElementUV*>> places;
     for (KTextureElement& element : layers.textureElements) {
         for (KNyxTexture*& texture : element.textures) {

@@ -22,7 +22,7 @@
 
 #include <optional>
 
-// Gives nodes the values, curves and points with which one pivot set shows what the other one did.
+// Converts the values, curves and points of nodes from one pivot set to the other; all looks as before.
 
 namespace nyxsdk_cm_infra
 {

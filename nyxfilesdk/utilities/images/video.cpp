@@ -129,8 +129,8 @@ bool KNyxVideo::SetRelativeFileName(const char* name)
     return true;
 }
 
-/// The name for those who take it over: a relative one that an instance inherits counts from the place of its
-/// original, and not from theirs.
+/// The name for textures and lights that take it over. A relative path that an instance inherits becomes a
+/// full one, since it counts from the original's document.
 static KString GetNameForUsers(const KNyxVideo& video)
 {
     const KNyxDocument* home = KNyxXRefManager::GetHome(video.Path);

@@ -125,8 +125,8 @@ void KReadReferences::ReadSection(KRecordReader& in, const KNyxDocumentInfo* fil
         info.mDocumentName = names.empty() ? KString() : names.back();
         info.mParentFullName = JoinNames(names.first(names.empty() ? 0 : names.size() - 1));
         info.mClassName = file.type;
-        // What lies in this file may have one of its own as well: it is not to come twice, also where another
-        // version of the outer document has such a one.
+        // A document inside this file may also have a file of its own. That is never loaded, since the
+        // document would be there twice, even if another version of the outer document holds it, too.
         const KString path = JoinNames(names);
         const bool isInFile = inside.contains(path) && (names.size() > 1 || !outside.contains(path));
         if (!isInFile && (outside.contains(path) || !in.Is(eVersion7)))
@@ -135,8 +135,8 @@ void KReadReferences::ReadSection(KRecordReader& in, const KNyxDocumentInfo* fil
     }
 }
 
-/// Finds originals in the open documents of their paths: by identity, then the rest by name. Documents from
-/// the files that are named here come before others of the same path, and of those the last opened.
+/// Finds originals in the open documents of their paths: by identity, then the rest by name. Of several
+/// documents with one path, those from the files that are named here come first, and then the last opened.
 void KReadReferences::Resolve(const KNyxDocument& target)
 {
     std::unordered_map<KString, std::vector<KReference*>> missing; // by path

@@ -79,7 +79,7 @@ private:
 
 /// Whether the object is a member of the document or of one inside it.
 bool LiesIn(const KNyxObject& object, const KNyxDocument& outer);
-/// Whether a host has marked the object as unsaved. Counts leave it out, and so do connections into it.
+/// Whether a host has marked the object as unsaved: files don't count it, and connect nothing into it.
 bool IsUnsaved(const KNyxObject& object);
 /// The root node of a scene has no record: it comes with the scene.
 bool IsRootNode(const KNyxObject& object, const KNyxDocument* document);

@@ -22,7 +22,7 @@ struct KPreparedDocument
     /// Since the first of these steps.
     KMissingContent missingContent;
 
-    // For all versions, but only by KNativeWriter::Write
+    // In all versions. Only KNativeWriter::Write fills these
 
     /// Objects of other documents that this one uses. First, since all others look at the members.
     KTemporaryMembers belongings;

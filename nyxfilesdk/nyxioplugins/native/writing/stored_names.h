@@ -35,7 +35,7 @@ private:
     KString mNone;
 };
 
-/// Whether the object has no name. Files before version 7, and their readers, name it after its node.
+/// Whether it is an attribute or deformer without a name. Files before version 7 name it after its node.
 bool IsNamedAfterNode(const KNyxObject& object);
 /// The object's own name: without the prefix and the marks, which depend on the class.
 KString DecodeStoredName(const char* storedName, const kNyxClassId& classId);

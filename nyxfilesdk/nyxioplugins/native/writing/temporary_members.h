@@ -26,7 +26,7 @@ public:
     KTemporaryMembers& operator=(const KTemporaryMembers&) = delete;
     ~KTemporaryMembers();
 
-    /// Until the end, GetDocument of the object gives this document. False without memory.
+    /// While this lives, GetDocument of the object gives the document. False without memory.
     bool Add(KNyxObject& object, KNyxDocument& document);
     /// Adds all belongings of the document and its members that lie in another document or in none, such as a
     /// mesh that nodes of two scenes share. Nodes of other documents are left out.
