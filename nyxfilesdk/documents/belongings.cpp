@@ -25,7 +25,7 @@
 #include "nyxfilesdk/scene/shading/surface_material.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 
-#include <cstdint>
+#include <bit>
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>
