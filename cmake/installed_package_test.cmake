@@ -121,6 +121,14 @@ foreach(drawing wall.dxf wall.dae)
     run(${convert} wall5.nyx wall.obj)
     expect(0 "\nv 1.0+ 5.0+ -?0.0+\n" cat wall.obj)
 endforeach()
+# COLLADA has right-handed axes alone.
+run(${convert} wall5.nyx right.nyx ascii)
+file(READ ${files}/right.nyx text)
+string(REGEX REPLACE "(\"CoordAxisSign\"[^\n]*,)1" "\\1-1" text "${text}")
+file(WRITE ${files}/left.nyx "${text}")
+run(${convert} left.nyx left.dae)
+run(${convert} left.dae left.obj)
+expect(0 "\nv -1.0+ 5.0+ -?0.0+\n" cat left.obj)
 
 # What costs nothing of the scene is shown, and stops nothing.
 file(WRITE ${files}/odd.mtl "newmtl wood\nmap_Kd gone.png\n")

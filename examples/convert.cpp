@@ -237,9 +237,11 @@ void Write(KNyxScene* scene, const char* out, int format, const Form& form)
         Fail(KString(out) + " can't be written: " + error.message().c_str());
     const bool isNative = TestFileExtension(out, "nyx"), isCollada = TestFileExtension(out, "dae");
     const bool isVersion5 = isNative && !*form.format;
+    const bool isLeftHanded =
+        scene->GetGlobalSettings().GetAxisSystem().GetCoorSystem() == KNyxAxisSystem::eLeftHanded;
     KString notices;
-    if (isVersion5 || !(isNative || isCollada))
-        KNyxAxisSystem::OpenGL.ConvertScene(scene); // these formats can't say that z is up
+    if (isCollada ? isLeftHanded : isVersion5 || !isNative)
+        KNyxAxisSystem::OpenGL.ConvertScene(scene); // the file can't say which axes the scene has
     if (isCollada || (isNative && form.mode == Mode::eModeText)) {
         KPictureCopies copies(folder, KPictureCopies::eAnyLength, notices);
         copies.Reserve(ExtractFileName(path, true));

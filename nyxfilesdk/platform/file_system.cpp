@@ -45,8 +45,12 @@ bool RenameSystemFile(const std::string& from, const std::string& to, bool mayRe
     if (errno != EINVAL && errno != ENOSYS)
         return false;
     // Network shares lack this, but a second name of a file must be free as well. FAT drives need two steps.
-    if (link(from.c_str(), to.c_str()) == 0)
-        return unlink(from.c_str()) == 0;
+    if (link(from.c_str(), to.c_str()) == 0) {
+        const bool mustStay = unlink(from.c_str()) != 0 && (errno == EACCES || errno == EPERM);
+        if (mustStay) // in a folder of others
+            unlink(to.c_str());
+        return !mustStay;
+    }
     struct stat status;
     return errno != EEXIST && lstat(to.c_str(), &status) != 0 && std::rename(from.c_str(), to.c_str()) == 0;
 }

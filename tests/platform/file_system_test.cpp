@@ -118,6 +118,15 @@ TEST(FileSystem, ReplacesFilesOnNetworkShares)
         const bool isRenamed = Rename(name.c_str(), other.c_str(), false);
         EXPECT_NE(isRenamed, rival.HasCome());
     }
+    // What can't leave its folder stays there alone.
+    const std::string closed = folder / "closed", kept = closed + "/a.txt", free = folder / "free.txt";
+    std::filesystem::create_directory(closed);
+    WriteText(kept, "kept");
+    for (auto [path, rights] : {std::pair(folder / "", 0777), {kept, 0666}, {closed, 0555}})
+        std::filesystem::permissions(path, std::filesystem::perms(rights));
+    EXPECT_FALSE((KNetworkShare(), KOrdinaryUser(), Rename(kept.c_str(), free.c_str(), false)));
+    EXPECT_TRUE(std::filesystem::exists(kept) && !std::filesystem::exists(free));
+    std::filesystem::permissions(closed, std::filesystem::perms::all);
     for (auto [rights, isReplaced] : {std::pair(0644, true), {0200, false}}) { // the new one could be read
         WriteText(name, "old");
         std::filesystem::permissions(name, std::filesystem::perms(rights));
