@@ -20,7 +20,7 @@ struct KOffset
     const char* name; // of three records, which end with X, Y and Z
     KNyxVector4 KNyxCharacterLink::*offset;
     KNyxProperty KNyxCharacterLink::KProperties::*property;
-    double absent;
+    double absent; // the value if the file has no record
 };
 constexpr KOffset kOffsets[] = {
     {"TOFFSET", &KNyxCharacterLink::mTranslationOffset, &KNyxCharacterLink::KProperties::mTranslationOffset,
@@ -84,21 +84,21 @@ void ReadRotationSpace(KRecordReader& in, KNyxCharacterLink& link)
     link.mRotationLimits.SetLimitMax(max);
 }
 
-// Links: those of characters and, in the early layout of version 5, of their control sets.
+// Links of characters and, in the early layout of version 5, of their control sets.
 
 bool IsInFile(const KRecordWriter& out, const KNyxNode* node)
 {
     return node && LiesIn(*node, out.GetDocument());
 }
 
-/// Links to nodes that are not in the file stay out of it.
+/// A link without a template name is written only if the file holds its node.
 template <class Link>
 bool IsWritten(const KRecordWriter& out, const Link& link)
 {
     return !link.mTemplateName.IsEmpty() || IsInFile(out, link.mNode);
 }
 
-/// Null for none.
+/// The node that the open block names, or null.
 KNyxNode* GetModel(KRecordReader& in)
 {
     KString name;
@@ -117,7 +117,7 @@ KNyxControlSetLink GetLink(const KNyxControlSet& set, ECharacterNodeId id)
     return link;
 }
 
-/// Its property is the newer one.
+/// Sets the offset to the value of its property, which is the newer one, and returns it.
 const KNyxVector4& UpdateOffset(KNyxCharacterLink& link, const KOffset& row)
 {
     KNyxVector4& offset = link.*row.offset;
@@ -128,7 +128,7 @@ const KNyxVector4& UpdateOffset(KNyxCharacterLink& link, const KOffset& row)
     return offset;
 }
 
-/// Whether it has what came after version 5: an offset of the parent or a rotation space.
+/// Whether the link has values that came after version 5: an offset of the parent or a rotation space.
 bool IsNewer(KNyxCharacterLink& link)
 {
     const KNyxVector4& offset = UpdateOffset(link, std::span(kOffsets).back());
@@ -144,7 +144,7 @@ void WriteOffsets(KRecordWriter& out, KNyxCharacterLink& link, bool withParent)
     }
 }
 
-/// The oldest readers need offsets for all the parts that they know, twice.
+/// A forced link is one that the oldest readers need even if it is not set. They also need its offsets twice.
 void WriteLink(KRecordWriter& out, KNyxCharacterLink& link, bool isForced)
 {
     KNyxCharacterLink none;
@@ -229,7 +229,7 @@ void WriteGroup(KRecordWriter& out, T& owner, ECharacterGroupId group)
     }
 }
 
-/// Links without names stand in the order of the group; those with one may be of an earlier group as well.
+/// Links without names stand in the order of the group. A link with a name may belong to an earlier group.
 template <class T>
 void ReadGroup(KRecordReader& in, T& owner, ECharacterGroupId group)
 {
@@ -250,7 +250,7 @@ constexpr KFieldAccess<T> Group()
     return {[](KRecordWriter& out, const char* name, T& owner) {
                 auto block = out.OpenBlock(name);
                 WriteGroup(out, owner, group);
-                // That earlier group has a block of its own in the early layout alone.
+                // Only the early layout has a block for this earlier group.
                 if (group == eCharacterGroupRightFoot && !out.Is(eEarly5))
                     WriteGroup(out, owner, eCharacterGroupGameModeParent);
             },
@@ -343,7 +343,7 @@ void ReadControlSet(KRecordReader& in, const char* name, KNyxCharacter& characte
     Block<kControlSetFields>().read(in, hasOlderName ? "CONTROLSET" : name, character.GetControlSet());
 }
 
-// The settings of the solver, by its own names
+// The settings of the solver, under the names that the solver has for them
 
 struct KSolverSetting
 {
@@ -466,7 +466,7 @@ void WarnOfLostSettings(KRecordWriter& out, KNyxCharacter& character)
     }
 }
 
-/// A property that is not among the others in files. It is off without its record.
+/// A property with a record of its own, outside the block of properties. Without this record it is off.
 template <auto Member>
 constexpr auto Switch()
 {
@@ -474,7 +474,7 @@ constexpr auto Switch()
                    [](const KNyxCharacter& character) { return (character.*Member).Get(); }>();
 }
 
-/// The control set that moves the character is connected to it ahead of its own nodes.
+/// Waits for the connections: a control set is connected to its character before its own nodes are.
 void ReadControlSetLater(KRecordReader& in, const char*, KNyxCharacter&)
 {
     in.AfterConnections([&in, id = in.mHead.id] {
@@ -522,7 +522,7 @@ constexpr KField<KNyxControlSetPlug> kControlSetPlugFields[] = {
     {kProperties, Properties()},
 };
 
-/// Readers know no other type, whatever a host's class calls its own.
+/// Readers know only this type, also for objects of a host's class.
 KString GetControlSetPlugType(const KNyxObject&) { return "ControlSetPlug"; }
 
 } // namespace
@@ -544,7 +544,7 @@ void ReadEarlyCharacters(KRecordReader& in)
 {
     KNyx& file = in.GetFile();
     KNyxScene& scene = *in.GetScene();
-    std::vector<std::pair<KNyxCharacter*, int>> driven; // by the character of that index
+    std::vector<std::pair<KNyxCharacter*, int>> driven; // with the index of the character that drives it
     for (int unnamedCount = 0; auto block = in.OpenBlock("CHARACTER");) {
         KString name = "Character";
         if (!in.Get("CONSTRAINT", name) && unnamedCount++ > 0)

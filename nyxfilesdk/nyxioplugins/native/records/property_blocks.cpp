@@ -41,8 +41,8 @@ constexpr KFlagLetter kFlagLetters[] = {
 /// For the name "a|b|c", creates "c" below the property "a|b", else "b|c" below "a", else "a|b|c" itself.
 KNyxProperty CreateProperty(KNyxObject& object, const KString& name, const KNyxDataType& type)
 {
-    int patience = 10;
-    for (size_t end = name.GetLen(); end > 0 && patience > 0; --patience) {
+    int searches = 10; // no more, since the name in a damaged file may have any number of separators
+    for (size_t end = name.GetLen(); end > 0 && searches > 0; --searches) {
         end = name.View().rfind(*KNyxProperty::sHierarchicalSeparator, end - 1);
         if (end == std::string_view::npos)
             break;
@@ -84,7 +84,7 @@ constexpr char kAttributeLetter = 'N';
 class KBlockReader
 {
 public:
-    /// The attribute may be null. So may the records that changed nothing in earlier objects of the class.
+    /// The attribute may be null, and so may "passed": see FindPassedRecords.
     KBlockReader(KRecordReader& in, KNyxObject& object, KNyxObject* attribute, bool hasTypeNames,
                  KPassedRecords* passed)
         : mIn(in), mObject(object), mAttribute(attribute), mHasTypeNames(hasTypeNames),
@@ -283,8 +283,8 @@ bool HasSame(const KNyxObject& object, KNyxPropertyPage& page, int id)
         .IsValid();
 }
 
-/// Whether a host has added the property to a node, and the attribute has one of the same name, such as
-/// "Color". Readers would confuse them. They give a node without an attribute a null.
+/// Whether a host has added the property to a node whose attribute has one of the same name, such as "Color".
+/// Readers would confuse the two. They give a node without an attribute a null, whose names count there.
 bool LooksLikeAttributeProperty(const KNyxProperty& property)
 {
     const auto* node = KNyxCast<KNyxNode>(property.GetNyxObject());
@@ -317,27 +317,27 @@ bool IsUnchanged(const KNyxProperty& property)
 
 /// Calls the function for each property that needs a record. The page is the object's own, or has other
 /// values for the file. An attribute in the record of a node also needs a record for each property whose name
-/// the node has too: readers would give it the node's value.
+/// the node has too: readers would give it the node's value. For all other objects, the outer node is null.
 template <class Function>
-void ForEachToWrite(KRecordWriter& out, KNyxObject& object, KNyxPropertyPage& page, const KNyxObject* model,
-                    Function function)
+void ForEachToWrite(KRecordWriter& out, KNyxObject& object, KNyxPropertyPage& page,
+                    const KNyxObject* outerNode, Function function)
 {
     KNyxPropertyPage* defaults = FindReaderDefaults(out, object);
-    const bool isLimited = out.mTarget.leftOutTypes && out.GetScene() && LiesIn(object, out.GetDocument());
+    const bool leavesOut = out.mTarget.leftOutTypes && out.GetScene() && LiesIn(object, out.GetDocument());
     // A reader's new instance has no default attribute, even if its original has one.
     const auto* node = defaults && defaults->GetDataPtr() ? KNyxCast<KNyxNode>(&object) : nullptr;
     const int notInherited = node && node->DefaultAttributeIndex.Get() != -1
                                  ? node->DefaultAttributeIndex.GetPropertyHandle().GetId()
                                  : -1;
-    const bool isOfClass = defaults && defaults == FindClassPage(object) && !model;
+    const bool isOfClass = defaults && defaults == FindClassPage(object) && !outerNode;
     for (int id = 0;
          (id = isOfClass ? GetNextChanged(page, id) : page.GetMinimumPropertyId(id, false)) != -1;) {
         const bool isKnown = defaults && id != notInherited && IsReaderDefault(page, *defaults, id) &&
-                             !(model && HasSame(*model, page, id));
+                             !(outerNode && HasSame(*outerNode, page, id));
         if (isKnown || page.GetFlags(id) & eFlagNotSaved)
             continue;
         if (const KNyxProperty property = KNyxPropertyHandle(&page, id);
-            !isLimited || !IsUnknownTo(out.mTarget, property))
+            !leavesOut || !IsUnknownTo(out.mTarget, property))
             function(property);
         else if (property.GetFlag(eFlagUserDefined) || !IsUnchanged(property))
             out.WarnOnce(object, "the chosen version does not have all types of its properties");

@@ -328,13 +328,12 @@ void ReadValue(KRecordReader& in, KNyxProperty& property, ENyxType recordType, b
     WithValueType(type, [&]<class T>(std::type_identity<T>) {
         T value{};
         const bool isGiven = Read(in, value);
-        if (isUserDefined) {
+        if (isUserDefined) { // first, since an enumeration takes a value only when it has its item
             if (HasItems(type))
                 ReadItems(in, property, value);
             else if constexpr (std::is_arithmetic_v<KLimit<T>>)
                 ReadLimits<KLimit<T>>(in, property);
         }
-        // An enumeration takes a value only when it has its item.
         if constexpr (!std::is_same_v<T, KNyxReferenceValue>) {
             // Over a missing original, whose value isn't known, any value is the property's own.
             const bool mayInherit = !InheritsFromMissing(*property.GetNyxObject());

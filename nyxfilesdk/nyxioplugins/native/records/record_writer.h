@@ -29,17 +29,17 @@ struct KObjectKind;
 struct KPropertyTexts
 {
     KString name;
-    const char* typeName;
-    const char* formatName;   // of such values in the format
-    const char* animatedName; // what stands in its place where the property is animatable
+    const char* typeName;     // of the data type
+    const char* formatName;   // the format's name for the type
+    const char* animatedName; // the same for an animatable property
 };
 
-/// The binary records of a class's properties, which each object repeats for all that it has not set itself.
-/// Empty for a class whose objects can't.
+/// The binary records of a class's properties. An object repeats those of all properties that it hasn't set.
+/// Empty if the objects of the class can't do so.
 struct KClassRecords
 {
     std::string bytes;
-    std::vector<size_t> places; // in the bytes, by id, and the end
+    std::vector<size_t> places; // where the records begin, by id, and the end of the last
 };
 
 /// Writes records as typed values: out.Put("Step", 4, 4) writes what in.Get("Step", u, v) reads.
@@ -54,9 +54,9 @@ public:
     ELayout GetLayout() const { return mLayout; }
     /// Whether the layout is one of these.
     bool Is(unsigned layouts) const { return mLayout & layouts; }
-    /// What is being written; its members may lie in documents inside it.
+    /// The document that is written. Its members may also lie in documents inside it.
     KNyxDocument& GetDocument() const { return mDocument; }
-    /// The same, unless it is no scene.
+    /// The same document if it is a scene, else null.
     KNyxScene* GetScene() const { return mScene; }
     KError& GetError() const { return mError; }
 
@@ -77,9 +77,9 @@ public:
         mFile.FieldWriteBlockBegin();
         return {mFile, false, KRecordScope::eRecordWithBlock};
     }
-    /// A record with an array of count items of so many numbers each; none when it is empty. The stride, in
-    /// bytes, leads from one item to the next; 0 stands for items without gaps. Before version 7 each number
-    /// is a value of its own, and an empty list a record without values.
+    /// A record with an array: each of the items has "size" numbers. The stride, in bytes, leads from one
+    /// item to the next; 0 stands for items without gaps. An empty array has no record. Before version 7 each
+    /// number is a value of its own, and an empty array has a record without values.
     template <class Number>
     void PutNumbers(const char* name, const Number* values, size_t count, int size = 1, int stride = 0)
     {
@@ -92,18 +92,18 @@ public:
             WriteFieldValues(mFile, values, count, size, stride);
         mFile.FieldWriteEnd();
     }
-    /// The same for items that are not at hand as the file holds them. They are made some at a time, in their
-    /// order: make(first, numbers) fills the span with those from the first one on.
+    /// The same for items that are computed for the file, some at a time and in their order:
+    /// make(first, numbers) fills the span with the numbers of the items from index "first" on.
     template <class Number, class Make>
     void PutMadeNumbers(const char* name, int count, int size, Make make);
     void PutMatrix(const char* name, const KNyxMatrixRows& matrix)
     {
         PutNumbers(name, static_cast<const double*>(matrix), 16);
     }
-    /// A record "Content" with the bytes of the file, which the user calls by the name. It has none when they
-    /// were written before or can't be read, or must stay behind, which leaves an error.
+    /// A record "Content" with the bytes of a file that the user, an object, calls by the name. It is empty
+    /// if the bytes were written before or can't be read and, with an error, if the file must stay behind.
     void PutContent(const KNyxObject& user, const KString& name, const KString& path);
-    /// Of the objects that lose something for this reason, the first one tells.
+    /// Warns only of the first object that loses something for this reason.
     void WarnOnce(const KNyxObject& object, const char* reason);
     /// Four lines of comment, in text files.
     void PutHeadline(const char* text);
@@ -143,34 +143,34 @@ public:
     }
     /// Refers to the object, by its id or its stored name. Null stands for none.
     void Add(const KNyxObject* object);
-    /// With the prefix of its class. Before version 7 no other object has it, and it is empty for an object
-    /// that the file does not hold.
+    /// The object's name in the file, with the prefix of its class. Before version 7 it is unique, and empty
+    /// for an object that the file does not hold.
     KString GetStoredName(const KNyxObject& object) const;
 
-    /// Gives the next bytes, at most so many, and none at the end. They stay valid until the next call.
+    /// Returns the next bytes, up to the maximum, and none at the end. They stay valid until the next call.
     using KByteSource = std::function<std::span<const char>(int maximum)>;
-    /// The size and, in a block of its own, the bytes. They are the last value of their record.
+    /// Adds the size and, in a block, the bytes. The record can have no further value.
     void AddBytes(int size, const KByteSource& source);
 
-    // Objects made from another one leave out what is equal there, when the file says which one it is.
+    // The record of an instance leaves out values that are equal in its original, if the file names that.
 
     struct KOriginal
     {
         KString name;
         bool isInternal;
-        const char* recordName = nullptr; // once it is written
+        const char* recordName = nullptr; // null until its record begins
     };
     void NameOriginal(const KNyxObject& original, const KOriginal& names) { mOriginals[&original] = names; }
-    /// The object stands in the record that begins. Before version 7 an original in the file counts only
-    /// behind its own record, and only for records of the same name.
+    /// Is called when the record of an object begins. Before version 7 an original in the same file counts
+    /// only for objects whose records have the same name, and stand behind its own record.
     void BeginObject(const KNyxObject& object, const char* recordName);
-    /// What the file calls the original of the object; null when readers are to know of none.
+    /// The name of the object's original in the file. Null if readers are to make an object without original.
     const KString* FindOriginalName(const KNyxObject& object) const;
-    /// What the object was made from; null when it has to be written in full.
+    /// The original of the object. Null if the object has to be written in full.
     KNyxObject* GetOriginal(const KNyxObject& object) const;
 
-    // Objects also leave out what is equal in their class, when the file holds a template for it. Those of a
-    // host's class write all: a program may not know it, or know other defaults.
+    // Records also leave out values that are equal in the object's class, if the file has a template for it.
+    // Objects of a host's class have all values: a program may not know the class, or its defaults.
 
     void AddTemplate(const kNyxClassId& classId) { mTemplates.insert(classId.GetClassIdInfo()); }
     bool HasTemplate(const KNyxObject& object) const;
@@ -178,37 +178,37 @@ public:
     /// As FindObjectKind, but each class is looked up once.
     const KObjectKind* FindKind(const KNyxObject& object);
 
-    /// From now on the property has another name in the file than in its object. With several it stands there
-    /// under each, and with an empty one not at all.
+    /// Gives the property another name in the file. If it gets several names, it has a record for each, and
+    /// with nothing but an empty name it has none.
     void Rename(const KNyxProperty& property, const KString& name);
-    /// Its own name, unless it has got others.
+    /// The names of the property in the file: those that it got, else its own.
     std::span<const KString> GetNames(const KNyxProperty& property, const KString& own) const;
     bool HasRenamed(const KNyxPropertyPage& page) const;
     /// The same for an object, in version 7.
     void Rename(const KNyxObject& object, const KString& name) { mObjectNames[&object] = name; }
 
-    /// While the originals in other documents are written, in full and with names that count from this file.
+    /// True while the originals in other documents are written: in full, with paths that hold for this file.
     bool mIsOutside = false;
 
     KExportOptions mOptions;
-    /// Before version 7. They are set ahead of the first record that names an object.
+    /// The names of objects before version 7. They are set before the first record that names an object.
     const KStoredNames* mNames = nullptr;
     KExportTarget mTarget;
-    /// Of version 5: whether its models have blocks with their properties.
+    /// Whether the records of nodes in version 5 have blocks of properties.
     bool mHasPropertyBlocks = false;
-    /// Of the scene of a pose: the writer of the pose.
+    /// For the scene inside a pose: the writer of the pose.
     const KRecordWriter* mOuter = nullptr;
-    /// The videos that version 5 has written, for the summary.
+    /// How many media a file of version 5 has, for its summary.
     int mMediaCount = 0;
-    /// What it calls the pictures of textures and cameras.
+    /// The names of the media of textures and cameras in version 5.
     std::unordered_map<const KNyxObject*, KString> mMediaNames;
-    /// While the records of an attribute are written inside those of a node.
+    /// Is set while the records of an attribute are written inside the record of its node.
     KInsideAttribute mInside;
-    /// What the records of the properties of classes begin with, by their descriptions.
+    /// The texts in the records of properties, by the descriptions that the classes have of them.
     std::unordered_map<const KNyxPropertyInfo*, KPropertyTexts> mClassTexts;
-    /// By the page of the class, and whether its objects are the attributes of models.
+    /// By the page of the class, and whether the records are those of an attribute inside a node.
     std::map<std::pair<const KNyxPropertyPage*, bool>, KClassRecords> mClassRecords;
-    /// The files of the pictures that are embedded so far, by what they are called in the records.
+    /// The files of the pictures that are embedded so far, by the names of the pictures in the records.
     std::unordered_map<KString, KString> mMediaSources;
     /// Whether videos leave their media to the section of embedded files, as in texts.
     bool mHoldsMediaOnce = false;

@@ -21,7 +21,7 @@
 #include <optional>
 #include <vector>
 
-// Materials, textures, pictures and shading bindings.
+// Textures, materials, videos (the pictures of textures) and the tables that bind shaders.
 
 namespace nyxsdk_cm_infra
 {
@@ -118,8 +118,8 @@ void WriteRelativeName(KRecordWriter& out, const char* name, KNyxTexture& textur
                            : GetWay(out, texture, texture.GetFileName(), texture.GetRelativeFileName()));
 }
 
-/// An instance whose record tells no name has those of its original. LeaveFormerPicture gives a missing one
-/// the name of the picture that serves in its place.
+/// An instance without names in its record has those of its original. LeaveFormerPicture gives a missing
+/// original the name of the picture that serves in its place.
 bool HasNameOfOriginal(KNyxTexture& original, KNyxTexture& texture)
 {
     return !texture.HasOwnPicture() ||
@@ -129,9 +129,9 @@ bool HasNameOfOriginal(KNyxTexture& original, KNyxTexture& texture)
 using KFileName = KValuesHelper<&T::SetFileName, &T::GetFileName>;
 using KRelativeName = KValuesHelper<&T::SetRelativeFileName, &T::GetRelativeFileName>;
 
-/// An instance that tells no name shows the picture of its original. A video that couldn't be a link, since
-/// its library has two of that name, still has the picture of the day when the file was written. It serves
-/// where the other one is missing.
+/// An instance without names in its record shows the picture of its original. If its video couldn't be stored
+/// as a link, since the library has two of that name, the video has the picture as it was at the save. That
+/// picture serves only where the original's is missing.
 void LeaveFormerPicture(KNyxTexture& texture)
 {
     auto* original = KNyxCast<KNyxTexture>(texture.GetReferenceTo());
@@ -154,7 +154,7 @@ void LeaveFormerPicture(KNyxTexture& texture)
         ConnectTextureVideo(texture);
 }
 
-/// After the names are read. A texture with a video gets the names of that when they are connected.
+/// Runs after the names are read. A texture with a video gets the video's names when the two are connected.
 void FindMovedPicture(KRecordReader& in, const char*, T& texture)
 {
     KNyx& file = in.GetFile();
@@ -170,7 +170,7 @@ void FindMovedPicture(KRecordReader& in, const char*, T& texture)
     const KString relativeName = texture.GetRelativeFileName();
     if (!texture.IsAReferenceTo())
         texture.SetFileName(name.IsEmpty() ? relativeName : FindMovedFile(in, name, relativeName));
-    else // which goes on following its original, unless it gets a video with a name
+    else // an instance goes on following its original, unless it gets a video with a name
         texture.FollowVideo(FindMovedFile(in, name, relativeName));
     texture.SetRelativeFileName(relativeName);
 }
@@ -218,7 +218,7 @@ void WriteBlendModes(KRecordWriter& out, const char* name, KNyxLayeredTexture& t
     out.GetFile().FieldWriteEnd();
 }
 
-/// A texture that is connected begins with a blend mode of its own, so these wait for the connections.
+/// Waits for the connections, since each connected texture begins with a default blend mode.
 void ReadBlendModes(KRecordReader& in, const char* name, KNyxLayeredTexture&)
 {
     const std::span<const int> modes = in.GetNumbers<int>(name);
@@ -239,8 +239,8 @@ constexpr KField<KNyxLayeredTexture> kLayeredTextureFields[] = {
 
 // Materials
 
-/// Older programs know a material by single values, the products of what it holds today. Files have them as
-/// properties, which the material itself does not keep.
+/// Older programs know a material by single values, such as the product of a colour and its factor. Files
+/// have these as properties, which the material itself does not keep.
 struct KChannel
 {
     const char* name;
@@ -290,11 +290,11 @@ void WriteMaterialProperties(KRecordWriter& out, const char*, KNyxSurfaceMateria
 {
     const auto* original = KNyxCast<KNyxSurfaceMaterial>(out.GetOriginal(material));
     const std::vector<KChannel> known = GetChannels(original);
-    // Nobody can tell what follows from the values of a missing one, and older programs know no originals.
+    // The values of a missing original aren't known, and older programs don't read originals.
     const bool hasNone = out.mIsOutside || (original && InheritsFromMissing(material));
     KFileValues values(material);
     for (const KChannel& channel : GetChannels(hasNone ? nullptr : &material)) {
-        // A property that the host has under such a name stays its own.
+        // If the host has a property of such a name, the file holds the host's.
         if (std::ranges::find(known, channel) == known.end() && !material.FindProperty(channel.name).IsValid())
             values.Add(channel.name, channel.count == 3 ? DTDouble3 : DTDouble, channel.values);
     }
@@ -302,7 +302,7 @@ void WriteMaterialProperties(KRecordWriter& out, const char*, KNyxSurfaceMateria
     WriteObjectFlags(out, material);
 }
 
-/// Files of older programs have nothing but the single values.
+/// Sets the properties to the single values, which are all that files of older programs have.
 void TakeChannels(KNyxSurfaceMaterial& material)
 {
     const bool isPhong = material.Is(KNyxSurfacePhong::ClassId);
@@ -333,7 +333,7 @@ void TakeChannels(KNyxSurfaceMaterial& material)
 
 constexpr int kMaterialVersion = 102;
 
-/// Whether it holds what follows from the other properties, to the digits that text files have.
+/// Whether the property has the value that follows from the others, as exactly as text files hold it.
 bool IsDerived(const KNyxProperty& property, const KChannel& channel)
 {
     double values[3] = {};
@@ -351,7 +351,7 @@ void ReadMaterialProperties(KRecordReader& in, const char* name, KNyxSurfaceMate
     const bool isOriginalMissing = InheritsFromMissing(material);
     if (isOlder)
         TakeChannels(material);
-    // The single values would be out of date with the next change. A host's properties of such names stay.
+    // The single values go, since the next change would make them wrong. A host's properties stay.
     for (const KChannel& channel : GetChannels(&material)) {
         KNyxProperty property = material.FindProperty(channel.name);
         if (property.IsValid() && !property.GetFlag(eFlagUserDefined) && !property.GetFlag(eFlagAnimatable) &&
@@ -365,7 +365,7 @@ KString GetShadingModel(const KNyxSurfaceMaterial& material)
     return material.GetShadingModel().Get().Lower();
 }
 
-/// The class was found by the shading model, which is in the head since then.
+/// FindMaterialClass has left the shading model in the head.
 void ReadShadingModel(KRecordReader& in, const char* name, KNyxSurfaceMaterial& material)
 {
     KStringProperty shadingModel = material.GetShadingModel();
@@ -387,7 +387,7 @@ constexpr KField<KNyxSurfaceMaterial> kMaterialFields[] = {
     {kProperties, {WriteMaterialProperties, ReadMaterialProperties}},
 };
 
-/// Invalid for a model that has no class of its own.
+/// Invalid for a shading model without a class of its own.
 kNyxClassId FindModelClass(const KString& model)
 {
     if (EqualNoCase(model, "Phong") || EqualNoCase(model, "Blinn"))
@@ -395,7 +395,7 @@ kNyxClassId FindModelClass(const KString& model)
     return EqualNoCase(model, "Lambert") ? KNyxSurfaceLambert::ClassId : kNyxClassId();
 }
 
-/// The subtype, or an own record, names the shading model. The subtype may also tell a host's class.
+/// The subtype names the shading model or a host's class. Without a subtype, a record names the model.
 kNyxClassId FindMaterialClass(KRecordReader& in)
 {
     if (in.Is(kVersion5))
@@ -416,7 +416,7 @@ kNyxClassId FindMaterialClass(KRecordReader& in)
     return named.Is(KNyxSurfaceMaterial::ClassId) ? named : KNyxSurfaceMaterial::ClassId;
 }
 
-/// Tells the class where the shading model would lead to another one, which lacks its properties.
+/// Names the class if readers would find another class by the shading model, which lacks its properties.
 KString GetMaterialSubtype(const KNyxObject& object)
 {
     const kNyxClassId named =
@@ -433,7 +433,7 @@ KString GetMaterialSubtype(const KNyxObject& object)
 void WriteVideo(KRecordWriter& out, KNyxObject& object)
 {
     auto& video = static_cast<KNyxVideo&>(object);
-    // One with a picture of its own tells all of that, or nobody would find it in another place.
+    // An instance with a picture of its own needs all records, or readers wouldn't find the moved picture.
     if (out.GetOriginal(video) && KNyxXRefManager::GetHolder(video.Path) != &video) {
         WriteProperties(out, video);
         WriteObjectFlags(out, video);
@@ -443,11 +443,11 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
     const bool isRelativeAlone =
         !out.Is(eVersion7) && video.GetFileName().IsEmpty() && !video.GetRelativeFileName().IsEmpty();
     const KString ownName = isRelativeAlone ? video.GetRelativeFileName() : video.GetFileName();
-    // That of an instance may count from the place of its original.
+    // The name of an instance may be relative to the file of its original.
     const KString path =
         video.GetNyxSdkManager()->GetXRefManager().GetFullUrl(ownName, KNyxXRefManager::GetHome(video.Path));
     const std::optional<KPackedMedia> media = PackMedia(out, video, path);
-    // A relative name that leads there stays.
+    // A relative name that leads to this path stays.
     const KString name = KString(file.GetFullFilePath(ownName)) == path ? ownName : path;
     const KString storedName = media ? media->mName : name;
     const KString relativeName = GetWay(out, video, path, video.GetRelativeFileName());
@@ -455,7 +455,7 @@ void WriteVideo(KRecordWriter& out, KNyxObject& object)
 
     out.Put("Type", video.GetTypeName());
     KFileValues values(video);
-    // The file names the picture that it holds, the scene the one that it came from.
+    // The file names the picture that it embeds, and the scene goes on naming the original picture.
     if (storedName != video.GetFileName())
         values.Set(video.Path, nyxURI(storedName));
     WriteProperties(out, video, values);
@@ -470,7 +470,7 @@ bool ReadVideo(KRecordReader& in, KNyxObject& object)
     auto& video = static_cast<KNyxVideo&>(object);
     ReadProperties(in, video);
     ReadObjectFlags(in, video);
-    // Most instances tell no more.
+    // Most instances have no further records.
     if (KNyxCast<KNyxVideo>(video.GetReferenceTo()) && in.GetFile().FieldGetInstanceCount("Type") == 0)
         return true;
 

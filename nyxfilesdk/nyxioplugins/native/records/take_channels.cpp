@@ -70,15 +70,15 @@ KChannelProperties::KChannelProperties(const KNyxObject& object)
 KNyxProperty KChannelProperties::FindByNameInFile(const KString& name)
 {
     const KNyxObject& object = mOfObject.mObject;
-    KNyxProperty property;
-    auto isAnimatable = [&property](const KNyxProperty& next) {
+    KNyxProperty property; // the first animatable one of that name or, if there is none, the first of all
+    auto endsSearch = [&property](const KNyxProperty& next) {
         if (!property.IsValid() || IsAnimatable(next))
             property = next;
         return IsAnimatable(property);
     };
-    if (isAnimatable(object.FindProperty(name)) ||
-        (mAttribute && isAnimatable(mAttribute->FindProperty(name))) || isAnimatable(mOfObject.Find(name)) ||
-        (mAttribute && isAnimatable(mOfAttribute.Find(name))) || property.IsValid())
+    if (endsSearch(object.FindProperty(name)) || (mAttribute && endsSearch(mAttribute->FindProperty(name))) ||
+        endsSearch(mOfObject.Find(name)) || (mAttribute && endsSearch(mOfAttribute.Find(name))) ||
+        property.IsValid())
         return property;
     if (const char* local = FindLocalTransform(name.View()))
         return object.FindProperty(local);

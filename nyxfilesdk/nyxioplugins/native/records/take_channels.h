@@ -61,8 +61,7 @@ struct KNestedProperties
     KNyxProperty Find(const char* name);
 
     const KNyxObject& mObject;
-    std::unordered_map<std::string_view, KNyxProperty> mByName =
-        {}; // filled by the first search that needs it
+    std::unordered_map<std::string_view, KNyxProperty> mByName = {}; // filled when first needed
 };
 
 /// Finds the properties of an object, and of a node's attribute, by the names of their channels.

@@ -324,7 +324,7 @@ bool ReadTake(KRecordReader& in, const KNyxTakeInfo& info, KTakeFiles& files)
             return true;
         }
         if (in.GetFile().IsEmbedded()) {
-            // The block holds the take as well.
+            // The take also lies in the open block, so a missing file does no harm.
         } else if (files.WasOpenedBefore()) {
             in.AddNotice(KString("The file \"") + fileName + "\" was read for another take than \"" +
                          info.mName + "\"");

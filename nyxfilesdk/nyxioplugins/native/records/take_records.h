@@ -5,19 +5,19 @@
 
 #include <set>
 
-// The section "Takes", in which files before version 7 hold all keys.
+// The section "Takes", in which files before version 7 hold all keys. import_options.cpp reads take infos.
 
 namespace nyxsdk_cm_infra
 {
 
 class KNyxStreamOptionsNyxReader;
 
-/// Gives takes the info that they lack: a KStackTakes must hold the scene until its summary is written.
+/// Also gives the document the take infos that it lacks. The end of a KStackTakes takes them away again.
 void WriteTakes(KRecordWriter& out);
 
-/// Gives a scene, whose objects are connected, the takes that the options select. The name of the current
-/// take in the file becomes the name that this take is imported under; no take is made current. False, with
-/// an error, when the file of a take can't be opened; the other takes are read all the same.
+/// Reads the takes that the options select, once the objects of the scene are connected. It makes no take
+/// current, but changes the current take's name to the name that this take is imported under. False, with an
+/// error, when the file of a take can't be opened; the other takes are read all the same.
 bool ReadTakes(KRecordReader& in, const KNyxStreamOptionsNyxReader& options, KString& currentTake);
 
 /// Opens the files of takes that have a file of their own. It must lie in the folder of the scene's file,

@@ -122,7 +122,7 @@ private:
             const KNyxTakeNode* same = attribute ? attribute->FindTakeNode(take.GetName()) : nullptr;
             Add(take.GetName(), {&object, root, same ? same->FindKFCurveNode() : nullptr});
         }
-        for (int i = 1; attribute && i < attribute->GetTakeNodeCount(); ++i) {
+        for (int i = 1; attribute && i < attribute->GetTakeNodeCount(); ++i) { // 0 is the default take
             const KNyxTakeNode& take = *attribute->GetTakeNode(i);
             if (!object.FindTakeNode(take.GetName()))
                 Add(take.GetName(), {&object, nullptr, take.FindKFCurveNode()});

@@ -16,8 +16,8 @@
 #include <algorithm>
 #include <unordered_set>
 
-// Warnings about what the early layout of version 5 can't hold. Each gives its reason, and names the first
-// object that loses something for it.
+// Warnings about what the early layout of version 5 can't hold: one for each reason, with the first object
+// that loses something.
 
 namespace nyxsdk_cm_infra
 {
@@ -103,7 +103,6 @@ void WarnOfLostMembers(KNyxScene& scene, const std::vector<const KNyxObject*>& m
         return member->Is(KNyxVideo::ClassId) && // documents are collections too
                member->GetDstObjectCount() == member->GetDstObjectCount<KNyxCollection>();
     });
-
     WarnOfFirst(members, "version 5 has the properties that a user gave to nodes, and no others",
                 [](const KNyxObject* member) {
                     bool isLost = false;

@@ -205,7 +205,7 @@ void ReadPropertyChannel(KRecordReader& in, KNyxProperty property)
         property.Set(room.data(), type);
 }
 
-/// Reads the open record. A channel that stands for no property goes into the default take.
+/// Reads the open record. A channel without a property goes into the default take. A hidden node stays so.
 void ReadChannel(KRecordReader& in, KNyxNode& node, const KString& name)
 {
     const KNyxProperty property = KChannelProperties(node).FindByNameInFile(name);
@@ -352,7 +352,7 @@ void ReadEarlyModels(KRecordReader& in)
     while (auto record = in.Open("Model")) {
         KMemoryReserve::Checkpoint();
         const KString name = in.Next<KString>();
-        // Others mean the first model by this name, even when the root has it too.
+        // Other records mean the first model of this name, even when the root has the name too.
         const long long id = in.GetNodeId(name);
         const KNyxObject* former = in.FindObject(id);
         const bool isTaken = former && former != in.GetScene()->GetRootNode();

@@ -31,21 +31,24 @@ void ReadEarlyModels(KRecordReader& in);
 KNyxObject* CreateEarlyObject(KRecordReader& in, const kNyxClassId& classId, const KString& storedName,
                               long long id);
 
-// Rows of the table in node_records.cpp.
+// Rows of the table in node_records.cpp, from early_model_records.cpp
 
 /// The names of the animated properties, and the user's properties.
 void WriteAnimatedProperties(KRecordWriter& out, const char*, KNyxNode& node);
-/// Whether the channel has keys in any take but the default one.
-bool HasKeys(const KNyxTakeNodeContainer& object, const char* channelName);
 void WriteEarlyAttribute(KRecordWriter& out, const char* name, KNyxNode& node);
 /// Also reads the user's properties of the node.
 void ReadEarlyAttribute(KRecordReader& in, const char* name, KNyxNode& node);
+/// Sets the properties of the node and its attribute to the values of the channels.
+void ReadChannels(KRecordReader& in, const char* name, KNyxNode& node);
+
+// Properties and their channels, also from early_model_records.cpp
+
 /// Writes the value of an animatable property as a channel without keys.
 void WriteChannel(KRecordWriter& out, const char* name, std::span<const double> components);
 /// The name of the channel for a node's property, which is also the name that readers give the property.
 KString GetEarlyChannelName(const KNyxProperty& property);
-/// Sets the properties of the node and its attribute to the values of the channels.
-void ReadChannels(KRecordReader& in, const char* name, KNyxNode& node);
+/// Whether the channel has keys in any take but the default one.
+bool HasKeys(const KNyxTakeNodeContainer& object, const char* channelName);
 /// Whether a user's property has a value that no channel can hold, such as a text.
 bool LosesUserValue(const KNyxNode* node);
 /// Calls the function for each property that has any of the flags.
@@ -66,7 +69,7 @@ void WriteLimits(KRecordWriter& out, const char* name, KNyxNode& node);
 void ReadLimits(KRecordReader& in, const char* name, KNyxNode& node);
 /// Whether the node has pivots, offsets or an order of rotation that differ from those of a new node.
 bool HasPivots(const KNyxNode& node, KNyxNode::EPivotSet set);
-/// Whether a limit has bounds and is not active. The bounds hold all the same.
+/// Whether a limit that is not active has bounds. Such bounds hold all the same.
 bool HasInactiveBounds(const KNyxNode& node);
 /// Whether the node inherits scalings or blends rotations in another way than the layout has.
 bool HasOwnMotionRules(const KNyxNode& node);
