@@ -10,7 +10,6 @@ namespace nyxsdk_cm_infra
 class KNyxAnimStack;
 class KNyxDocument;
 class KNyxTakeNodeContainer;
-class KTimeSpan;
 
 /// For an object that has come to the document, or the copy of one: tells it what the former document knows
 /// of the object's takes. Of those that the document has already, it only lengthens the ones that get motion.
