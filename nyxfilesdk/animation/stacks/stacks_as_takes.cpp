@@ -208,11 +208,6 @@ KStackTakes::KStackTakes(KNyxDocument& document, ETakes takes) : KStackTakes(&do
         if (object->GetTakeNodeCount() > 1)
             NameUnnamedTake(*object);
     });
-    for (const auto& info : mDocument.mTakeInfos) {
-        if (auto* stack =
-                KNyxCast<KNyxAnimStack>(mDocument.FindSrcObject(KNyxAnimStack::ClassId, info->mName)))
-            mDescribedStacks.Describe(*stack, DescribeStack(*stack, mDocument));
-    }
     AddStacks(spans);
     mDocument.ForEachHeld<KNyxDocument>([&](KNyxObject& member) {
         if (auto* object = KNyxCast<KNyxTakeNodeContainer>(&member))
@@ -344,8 +339,10 @@ void KStackTakes::AddStacks(KSpans& keys)
         if (!AddLayers(take, *stacks[i]))
             mIncompleteStacks.push_back(stacks[i]);
         if (KNyxTakeInfo* known = mDocument.FindTakeInfo(take.mName)) {
-            if (take.mName == stacks[i]->GetName())
+            if (take.mName == stacks[i]->GetName()) {
                 *known = DescribeStack(*stacks[i], mDocument);
+                mDescribedStacks.Describe(*stacks[i], *known);
+            }
             continue;
         }
         KNyxTakeInfo info = DescribeStack(*stacks[i]);

@@ -10,7 +10,6 @@ namespace nyxsdk_cm_infra
 class KNyxAnimStack;
 class KNyxDocument;
 class KNyxTakeNodeContainer;
-class KTimeSpan;
 
 /// For an object that has come to the document, or the copy of one: brings the infos of the object's takes
 /// along. A take that the document has already only gets longer, where the object moves in it.

@@ -145,6 +145,8 @@ bool KNyxWriterNyx::WriteToFieldFile(KNyxDocument* document, KNyxStreamOptions* 
         dynamic_cast<KNyxStreamOptionsMotionWriter*>(options) ? CreateWriteOptions() : nullptr);
     KNyxObjectOwner<KNyxObject> copy;
     if (IsForOldest()) {
+        if (!file)
+            BringBackMedia(*document, ""); // before the copy is made, so that both know where the media are
         copy.Reset(KCloneNyxObject(document, nullptr, KNyxCloneManager::sConnectToClone, 0,
                                    KNyxObject::eCloneCopy, {}, KNyxCloneManager::sMaximumCloneDepth));
         auto* scene = KNyxCast<KNyxScene>(copy);

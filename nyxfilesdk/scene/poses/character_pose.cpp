@@ -1,7 +1,5 @@
 #include "nyxfilesdk/scene/poses/character_pose.h"
 
-#include "nyxfilesdk/objects/clone_links.h"
-#include "nyxfilesdk/scene/attributes/node_attribute.h"
 #include "nyxfilesdk/scene/characters/character.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
@@ -11,15 +9,6 @@
 
 namespace nyxsdk_cm_infra
 {
-
-/// The clone of a node has none.
-static void CopyAttributes(const KNyxNode& source, KNyxNode& copy)
-{
-    for (int i = 0; const KNyxNodeAttribute* attribute = source.GetNodeAttributeByIndex(i); ++i)
-        copy.AddNodeAttribute(
-            KNyxCast<KNyxNodeAttribute>(MakeClone(*attribute, nullptr, KNyxObject::eCloneCopy)));
-    copy.DefaultAttributeIndex.Set(source.GetDefaultNodeAttributeIndex());
-}
 
 NYX_REGISTER_CLASS(KNyxCharacterPose)
 
@@ -128,11 +117,9 @@ KNyxCharacterPose::KNodeMap KNyxCharacterPose::CopyNode(KNyxNode& source, KNyxNo
         } else if (KNyxNode*& copy = copies[child]) { // the child has several parents
             place.copy->ConnectSrcObject(copy);
         } else {
-            copy = child->TypedClone(place.copy, eCloneCopy);
-            if (copy) {
-                CopyAttributes(*child, *copy);
+            copy = CopyObjectInto(place.copy, *child); // with attributes: a clone has none
+            if (copy)
                 places.push_back({child, copy, 0});
-            }
         }
     }
     return copies;

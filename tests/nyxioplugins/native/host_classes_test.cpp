@@ -2,6 +2,8 @@
 
 #include "nyxfilesdk/animation/curve_nodes/curve_node.h"
 #include "nyxfilesdk/animation/stacks/anim_curve_node.h"
+#include "nyxfilesdk/animation/stacks/anim_stack.h"
+#include "nyxfilesdk/animation/takes/take_info.h"
 #include "nyxfilesdk/documents/bindings/binding_table.h"
 #include "nyxfilesdk/documents/bindings/implementation.h"
 #include "nyxfilesdk/documents/library.h"
@@ -113,6 +115,25 @@ private:
     }
 };
 NYX_REGISTER_CLASS(HostQuitter)
+
+/// Adds a clip to the scene whenever it is told of a change.
+class HostStoryboard : public KNyxAnimStack
+{
+    NYX_OBJECT_CLASS(HostStoryboard, KNyxAnimStack)
+public:
+    bool PropertyNotify(eNyxPropertyNotify kind, KNyxProperty* property) override
+    {
+        KNyxTakeInfo clip;
+        clip.mName = KString("clip ") + ++mClipCount;
+        if (KNyxScene* scene = GetScene(); scene && scene->CreateTake(clip.mName))
+            scene->SetTakeInfo(clip);
+        return KNyxAnimStack::PropertyNotify(kind, property);
+    }
+
+private:
+    int mClipCount = 0;
+};
+NYX_REGISTER_CLASS(HostStoryboard)
 
 static bool gRefusesEdits = false;
 static std::vector<std::string> gRefusedEdits;
@@ -547,6 +568,20 @@ TEST_P(HostClasses, MayEndWhileTheyAreReadOrMoved)
             Export(mScene);
         }
     }
+}
+
+TEST_P(HostClasses, MayAddClipsDuringASave)
+{
+    mManager->RegisterNyxClass<HostStoryboard>("Storyboard", KNyxAnimStack::ClassId);
+    Make<HostStoryboard>("walk");
+    KNyxTakeInfo trimmed;
+    trimmed.mLocalTimeSpan = {0, 5};
+    for (const char* name : {"walk", "run"}) {
+        mScene->CreateTake(trimmed.mName = name);
+        EXPECT_TRUE(mScene->SetTakeInfo(trimmed));
+    }
+    Export(mScene);
+    EXPECT_EQ(Import()->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan(), trimmed.mLocalTimeSpan);
 }
 
 TEST_P(HostClasses, HearOfNoEditsDuringASave)

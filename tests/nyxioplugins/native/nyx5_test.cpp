@@ -296,12 +296,11 @@ TEST_P(Nyx5, KeepsMeshesWithTheirShadingAndMedia)
     AddNode("lamp", nullptr, light);
 
     KNyxIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Nyx|EMBEDDED", true);
-    Export(mScene);
-    EXPECT_EQ(wood->GetMediaName(), "");
-    std::filesystem::remove(picture);
-    for (const char* version : {"", "NYX53_QZ55"}) {
+    for (const char* version : {"NYX53_QZ55", "NYX53_QZ55", ""}) {
         mExportVersion = version;
-        Export(mScene); // the old file alone has the picture
+        Export(mScene); // from the second on, the old file alone has the picture
+        EXPECT_EQ(wood->GetMediaName(), "");
+        std::filesystem::remove(picture);
         std::filesystem::remove_all(std::filesystem::path(mPath).replace_extension(".qmd"));
     }
     KNyxScene* scene = Import();
