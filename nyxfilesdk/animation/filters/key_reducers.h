@@ -58,8 +58,8 @@ private:
     KOptions mOptions;
 };
 
-/// Replaces the keys of the span by few cubic ones, which pass all former keys within the precision. It
-/// doesn't look between these: resample curves with tangents of their own first (KFCurveFilterResample).
+/// Replaces the keys of the span by few cubic ones, which pass all former keys within the precision. The
+/// curve may change between these: where tangents were set by hand, apply KFCurveFilterResample first.
 class NYXSDK_API KFCurveFilterKeyReducer : public KFCurveFilter
 {
 public:

@@ -48,8 +48,8 @@ public:
 
     constexpr void SetMilliSeconds(int64_t ms) { *this = KTime(kTicksPerMilliSecond) * ms; }
     constexpr int64_t GetMilliSeconds() const { return mTicks / kTicksPerMilliSecond; }
-    /// Cuts off: frame / 30.0 may come out a tick before the frame, where KeyAdd makes a second key. SetTime
-    /// gives the time of a frame. A time out of range becomes infinite.
+    /// For the time of a frame call SetTime: frame / 30.0 may come out a tick before it, where KeyAdd makes a
+    /// second key. A time out of range becomes infinite.
     constexpr void SetSecondDouble(double seconds)
     {
         double ticks = double(kTicksPerSecond) * seconds;
