@@ -41,7 +41,7 @@ Forms of a native OUT:
   binary5   ascii5   encrypted5   version 5, with pivots baked into the motion
 
 Binary and encrypted files hold their pictures; beside all others lie copies. Warnings tell what is left out.
-Scenes are turned for what knows one up axis alone (.vts, .obj, .dxf, version 5); numbers keep their unit.
+Formats with one up axis alone (.vts, .obj, .dxf, version 5) get the scene turned; numbers keep their unit.
 When IN can't be read or OUT can't be written, the exit code is 1 and an old OUT stays as it is.
 )";
 

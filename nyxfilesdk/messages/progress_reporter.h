@@ -7,9 +7,9 @@
 namespace nyxsdk_cm_infra
 {
 
-/// Tells a function how far a long task of the host has come. The library makes none: imports and exports
-/// report no progress. Operations lie within each other; each rounds its completeness down to a multiple of
-/// its granularity, and only changes of the rounded value are reported.
+/// Tells a function how far a long task of the host has come. Imports and exports don't use it, and report no
+/// progress. Operations lie within each other; each rounds its completeness down to a multiple of its
+/// granularity, and only changes of the rounded value are reported.
 class NYXSDK_API KNyxProgressReporter
 {
 public:

@@ -144,7 +144,7 @@ TEST(ProductInfo, FindsNewerVersions)
         const KNyxProductInfo copy = *result[0];
         EXPECT_STREQ(copy.GetMessageStr(0), "English");
     }
-    for (const KNyxProductInfo* product : gSeen)
+    for (const KNyxProductInfo* product : std::exchange(gSeen, {}))
         delete product;
 }
 

@@ -96,12 +96,13 @@ TEST_F(Object, NewObjectsAndTheirState)
     EXPECT_EQ(object->IncUpdateId(), 0);
 
     int data[2];
-    object->SetUserDataPtr(7, &data[0]);
-    object->SetUserDataPtr(7, &data[1]);
+    const uint64_t number = object->GetUniqueID() + 1; // its own is that of the pointer without a number
+    object->SetUserDataPtr(number, &data[0]);
+    object->SetUserDataPtr(number, &data[1]);
     object->SetUserDataPtr(&data[0]);
-    EXPECT_EQ(object->GetUserDataPtr(7), &data[1]);
+    EXPECT_EQ(object->GetUserDataPtr(number), &data[1]);
     EXPECT_EQ(object->GetUserDataPtr(), &data[0]);
-    EXPECT_EQ(object->GetUserDataPtr(8), nullptr);
+    EXPECT_EQ(object->GetUserDataPtr(number + 1), nullptr);
 
     EXPECT_FALSE(object->SetUrl("a.png"));
     KNyxProperty::Create(object, "Url", DTString);
@@ -161,6 +162,7 @@ TEST_F(Object, SourcesEndWithTheirObjectOnce)
 TEST_F(Object, LeavesNothingWhenMemoryRunsOutWhileItIsMade)
 {
     const kNyxClassId classId = KNyxObjectMetaData::ClassId;
+    Make("first")->Destroy(); // the list of objects that end keeps its memory
     bool isMade = false;
     for (long request = 0; !isMade; ++request) {
         try {
