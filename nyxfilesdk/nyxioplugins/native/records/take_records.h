@@ -12,7 +12,7 @@ namespace nyxsdk_cm_infra
 
 class KNyxStreamOptionsNyxReader;
 
-/// Also gives the document the take infos that it lacks. The end of a KStackTakes takes them away again.
+/// Also gives the document the take infos that it lacks. The end of a KStacksAsTakes takes them away again.
 void WriteTakes(KRecordWriter& out);
 
 /// Reads the takes that the options select, once the objects of the scene are connected. It makes no take
