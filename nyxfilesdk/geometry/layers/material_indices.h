@@ -75,7 +75,7 @@ private:
 
     const KNyxLayerElementMaterial& mElement;
     KOrders mFormer; // of nodes whose materials have changed since the indices last followed
-    KOrders mGrown;  // of nodes that only got more materials: these replace others that leave later
+    KOrders mGrown;  // of nodes that only got new materials: these can replace others that leave later
 };
 
 /// Calls the function, or member, with the indices of each material element that the geometry owns.
