@@ -130,7 +130,7 @@ protected:
 
 private:
     friend class KNyxDocumentInfo;
-    friend class KStackTakes;
+    friend class KStacksAsTakes;
 
     int MoveContent(int (KNyxObject::*move)());
     /// GetTakeInfo for callers that don't change the take's name.

@@ -69,7 +69,7 @@ std::string Show(KNyxNode* node)
         text += texture ? std::string(" ") + texture->GetName() : "";
     }
     KNyxScene* scene = node->GetScene();
-    KStackTakes takes(*scene); // version 6 comes back as such
+    KStacksAsTakes takes(*scene); // version 6 comes back as such
     const KFCurve* curve = node->LclTranslation.GetKFCurve("X", "walk");
     return text + (curve && curve->KeyGetCount() > 0 ? " | 1 key" : "");
 }
@@ -451,11 +451,11 @@ TEST_P(Belongings, MotionPlaysToItsEndWhereTakesMeetStacks)
             joining->Destroy();
             const KTimeSpan span(1, std::max<KTime>(stop, 5));
             {
-                const KTakeStacks stacks(*scene);
+                const KTakesAsStacks stacks(*scene);
                 EXPECT_EQ(scene->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan(), span) << joinTakes;
             }
             {
-                const KStackTakes takes(*scene);
+                const KStacksAsTakes takes(*scene);
                 EXPECT_EQ(scene->GetTakeInfo("walk")->mLocalTimeSpan, span) << joinTakes;
             }
 
@@ -464,7 +464,7 @@ TEST_P(Belongings, MotionPlaysToItsEndWhereTakesMeetStacks)
             next->GetRootNode()->AddChild(scene->GetRootNode()->GetChild(joinTakes ? 0 : 1));
             const KTimeSpan all(1, std::max(span.GetStop(), stop + 1));
             EXPECT_EQ(next->GetTakeInfo("walk")->mLocalTimeSpan, all) << joinTakes;
-            const KTakeStacks stacks(*next);
+            const KTakesAsStacks stacks(*next);
             EXPECT_EQ(next->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan(), all) << joinTakes;
         }
     }

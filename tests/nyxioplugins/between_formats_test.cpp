@@ -302,7 +302,7 @@ KFact Aim(const char* kind, KNyxNode& node, KTime time, const KNyxVector4& axis)
 
 std::vector<KFact> Describe(KNyxScene& scene, KTime time, int content)
 {
-    const KStackTakes takes(scene);
+    const KStacksAsTakes takes(scene);
     std::vector<KFact> facts;
     for (KNyxNodeWalk walk(*scene.GetRootNode()); KNyxNode* node = walk.Next();) {
         if (node->GetMesh())
@@ -461,7 +461,7 @@ public:
     /// The matrices of the joints, and the points of the mesh, at 50 times.
     static std::map<std::string, std::vector<double>> Look(KNyxScene& scene, int without)
     {
-        const KStackTakes takes(scene);
+        const KStacksAsTakes takes(scene);
         std::map<std::string, std::vector<double>> looks;
         for (KNyxNodeWalk walk(*scene.GetRootNode()); KNyxNode* node = walk.Next();) {
             const auto name = std::ranges::find_if(
@@ -650,7 +650,7 @@ TEST_F(RandomRigs, HoldAPoseWhoseKeysAreGone)
 
         const KTemporaryFolder folders[2];
         KNyxScene* copy = Carry(Carry(scene, format, folders[0]), format, folders[1]);
-        const KStackTakes takes(*copy);
+        const KStacksAsTakes takes(*copy);
         for (KNyxNodeWalk walk(*copy->GetRootNode()); KNyxNode* next = walk.Next();)
             node = next;
         EXPECT_NEAR(node->GetGlobalFromCurrentTake(0).GetT()[1], 8, 1e-4) << format.name;

@@ -12,8 +12,9 @@
 #include "nyxfilesdk/scene/nodes/node_data.h"
 #include "nyxfilesdk/scene/scene.h"
 
-// KStackTakes::AddStacks goes over all stacks, AddLayers over the curve nodes in one of them, and AddProperty
-// copies the keys of one property. Edit replaces a take by a copy first, and the destructor puts it back.
+// KStacksAsTakes::AddStacks goes over all stacks, AddLayers over the curve nodes in one of them, and
+// AddProperty copies the keys of one property. Edit replaces a take by a copy first, and the destructor puts
+// it back.
 
 namespace nyxsdk_cm_infra
 {
@@ -152,7 +153,7 @@ void DestroyWithMotion(KNyxAnimStack& stack)
     ending.emplace_back(&stack);
 }
 
-struct KStackTakes::KFormerTake
+struct KStacksAsTakes::KFormerTake
 {
     KNyxWeakPointer<KNyxTakeNodeContainer> mObject;
     size_t mIndex;
@@ -160,7 +161,7 @@ struct KStackTakes::KFormerTake
 };
 
 /// The take that gets the keys of a stack, in all objects.
-struct KStackTakes::KTake
+struct KStacksAsTakes::KTake
 {
     KString mName;
     KKeySpan& mKeys;
@@ -168,7 +169,7 @@ struct KStackTakes::KTake
 };
 
 /// The times of the keys in all takes. Most writes never ask for them, so they are gathered at the first use.
-struct KStackTakes::KSpans
+struct KStacksAsTakes::KSpans
 {
     KKeySpan& operator[](const KString& takeName)
     {
@@ -185,7 +186,7 @@ struct KStackTakes::KSpans
     KKeySpans mSpans = {};
 };
 
-KStackTakes::KStackTakes(KNyxDocument* document)
+KStacksAsTakes::KStacksAsTakes(KNyxDocument* document)
     : mDocument(*document), mCurrentName(document->mCurrentTakeName), mError(document->mError)
 {
     for (const auto& info : mDocument.mTakeInfos)
@@ -193,7 +194,7 @@ KStackTakes::KStackTakes(KNyxDocument* document)
     mInfos.swap(mDocument.mTakeInfos);
 }
 
-KStackTakes::KStackTakes(KNyxDocument& document, ETakes takes) : KStackTakes(&document)
+KStacksAsTakes::KStacksAsTakes(KNyxDocument& document, ETakes takes) : KStacksAsTakes(&document)
 {
     const KMemoryWatch watch;
     KSpans spans{&mDocument};
@@ -220,7 +221,7 @@ KStackTakes::KStackTakes(KNyxDocument& document, ETakes takes) : KStackTakes(&do
     });
 }
 
-KStackTakes::~KStackTakes()
+KStacksAsTakes::~KStacksAsTakes()
 {
     for (; !mTakes.empty(); mTakes.pop_back()) {
         auto& [object, index, take] = mTakes.back();
@@ -243,7 +244,7 @@ KStackTakes::~KStackTakes()
 }
 
 /// Gives the object a take of this name that may be changed: a copy of its own one, or an empty one.
-KNyxTakeNode& KStackTakes::Edit(KNyxTakeNodeContainer& object, const char* takeName)
+KNyxTakeNode& KStacksAsTakes::Edit(KNyxTakeNodeContainer& object, const char* takeName)
 {
     RaiseEditStamp();
     object.MakeDefaultTake();
@@ -259,7 +260,7 @@ KNyxTakeNode& KStackTakes::Edit(KNyxTakeNodeContainer& object, const char* takeN
     return *place;
 }
 
-void KStackTakes::KeyPoses(KNyxTakeNodeContainer& object, KSpans& spans)
+void KStacksAsTakes::KeyPoses(KNyxTakeNodeContainer& object, KSpans& spans)
 {
     if (object.GetTakeNodeCount() == 1)
         return;
@@ -286,7 +287,7 @@ void KStackTakes::KeyPoses(KNyxTakeNodeContainer& object, KSpans& spans)
     }
 }
 
-void KStackTakes::BakeTakes(KNyxTakeNodeContainer& object)
+void KStacksAsTakes::BakeTakes(KNyxTakeNodeContainer& object)
 {
     for (const auto& take : object.mTakes) {
         if (!take->FindKFCurveNode() || !NeedsBaking(*take->FindKFCurveNode()))
@@ -296,7 +297,7 @@ void KStackTakes::BakeTakes(KNyxTakeNodeContainer& object)
 }
 
 /// Keys that were set without a current take are in a take without a name, which readers of files ignore.
-void KStackTakes::NameUnnamedTake(KNyxTakeNodeContainer& object)
+void KStacksAsTakes::NameUnnamedTake(KNyxTakeNodeContainer& object)
 {
     const KNyxTakeNode* take = object.FindTakeNode("");
     if (!take || CountKeys(take->FindKFCurveNode()) == 0)
@@ -312,7 +313,7 @@ void KStackTakes::NameUnnamedTake(KNyxTakeNodeContainer& object)
     Edit(object, "").SetName(mUnnamed);
 }
 
-void KStackTakes::AddStacks(KSpans& keys)
+void KStacksAsTakes::AddStacks(KSpans& keys)
 {
     std::vector<KNyxAnimStack*> stacks;
     std::vector<KString> names;
@@ -365,7 +366,7 @@ void KStackTakes::AddStacks(KSpans& keys)
 
 // The next two functions return whether the take holds all keys of the stack, or of the property.
 
-bool KStackTakes::AddLayers(KTake& take, KNyxAnimStack& stack)
+bool KStacksAsTakes::AddLayers(KTake& take, KNyxAnimStack& stack)
 {
     bool isWhole = true; // only the first layer goes into the take, so keys in others make it incomplete
     for (int i = 0; auto* layer = stack.GetSrcObject<KNyxAnimLayer>(i); ++i) {
@@ -385,8 +386,8 @@ bool KStackTakes::AddLayers(KTake& take, KNyxAnimStack& stack)
     return isWhole;
 }
 
-bool KStackTakes::AddProperty(KTake& take, KNyxProperty& property, const KNyxAnimLayer& layer,
-                              const KNyxAnimCurveNode& node)
+bool KStacksAsTakes::AddProperty(KTake& take, KNyxProperty& property, const KNyxAnimLayer& layer,
+                                 const KNyxAnimCurveNode& node)
 {
     const KLayerCurves source(layer, property);
     if (source.mFirstNode != &node || !HasKeys(source.mCurves))

@@ -15,8 +15,8 @@
 #include <vector>
 
 // A scene may hold motion in takes, in stacks or in both, but readers of a file use only one of them.
-// KTakeStacks writes takes as stacks, for version 7. KStackTakes writes stacks as takes, for all other files.
-// A take and a stack of the same name are one clip:
+// KTakesAsStacks writes takes as stacks, for version 7. KStacksAsTakes writes stacks as takes, for all other
+// files. A take and a stack of the same name are one clip:
 // - If a property has keys in the take, or had some that were removed, the file holds the take's keys for it.
 //   All other properties keep the keys of the stack.
 // - A property that the take only poses gets a key (property_curves.h), unless the stack has keys for it.
@@ -64,11 +64,11 @@ struct KReplacedCurves
 
 /// Writes takes as stacks. While it lives, the keys of each take, except the default one, are also in the
 /// first layer of the stack of the same name. The layers and time warps of takes are baked.
-class KTakeStacks
+class KTakesAsStacks
 {
 public:
-    explicit KTakeStacks(KNyxDocument& document);
-    ~KTakeStacks();
+    explicit KTakesAsStacks(KNyxDocument& document);
+    ~KTakesAsStacks();
 
     /// Whether there are keys in the default take, which no stack holds.
     bool HasDefaultKeys() const { return mHasDefaultKeys; }
@@ -79,7 +79,7 @@ public:
     const KReplacedCurves& GetReplacedCurves() const { return mReplaced; }
 
 private:
-    KTakeStacks() = default;
+    KTakesAsStacks() = default;
     void AddTakes(KNyxDocument& document);
 
     std::deque<KNyxObjectOwner<KNyxObject>> mObjects; // made for the write
@@ -94,7 +94,7 @@ private:
 /// the same name. If the document's current take doesn't exist, or is the default one without keys, the take
 /// of the first stack is current. Its end also undoes what a writer has changed in the current takes and the
 /// take infos.
-class KStackTakes
+class KStacksAsTakes
 {
 public:
     enum ETakes {
@@ -102,8 +102,8 @@ public:
         eBakeTakes, // for files without layers and time warps: the scene's own takes have plain curves, too
     };
 
-    explicit KStackTakes(KNyxDocument& document, ETakes takes = eKeepTakes);
-    ~KStackTakes();
+    explicit KStacksAsTakes(KNyxDocument& document, ETakes takes = eKeepTakes);
+    ~KStacksAsTakes();
 
     /// Stacks with keys that a take can't hold: in a further layer, in a second curve of the same channel, in
     /// a curve class of the host, or for an object without takes.
@@ -117,7 +117,7 @@ private:
     struct KTake;
     struct KSpans;
 
-    explicit KStackTakes(KNyxDocument* document);
+    explicit KStacksAsTakes(KNyxDocument* document);
     void KeyPoses(KNyxTakeNodeContainer& object, KSpans& spans);
     void BakeTakes(KNyxTakeNodeContainer& object);
     void NameUnnamedTake(KNyxTakeNodeContainer& object);

@@ -8,7 +8,7 @@
 #include "nyxfilesdk/base/memory/memory_reserve.h"
 #include "nyxfilesdk/scene/scene.h"
 
-// KTakeStacks::AddTakes goes over the takes of all objects, CopyTake over the properties in a take.
+// KTakesAsStacks::AddTakes goes over the takes of all objects, CopyTake over the properties in a take.
 // CopyChannel gives the first layer of the stack the keys of one property.
 
 namespace nyxsdk_cm_infra
@@ -227,7 +227,7 @@ bool KReplacedCurves::Has(const KNyxProperty& property, const KNyxObject& source
 }
 
 // The object is complete when AddTakes begins, so the destructor runs even if that throws.
-KTakeStacks::KTakeStacks(KNyxDocument& document) : KTakeStacks()
+KTakesAsStacks::KTakesAsStacks(KNyxDocument& document) : KTakesAsStacks()
 {
     // New curve nodes and curves join the document of the object that they animate.
     std::vector<std::pair<const KNyxDocument*, int>> memberCounts;
@@ -248,14 +248,14 @@ KTakeStacks::KTakeStacks(KNyxDocument& document) : KTakeStacks()
     ownNewMembers();
 }
 
-KTakeStacks::~KTakeStacks()
+KTakesAsStacks::~KTakesAsStacks()
 {
     // From the last to the first, which leaves no gaps in the lists of members.
     while (!mObjects.empty())
         mObjects.pop_back();
 }
 
-void KTakeStacks::AddTakes(KNyxDocument& document)
+void KTakesAsStacks::AddTakes(KNyxDocument& document)
 {
     const KMemoryWatch watch;
     std::unordered_map<KString, KNyxAnimLayer*> layers;

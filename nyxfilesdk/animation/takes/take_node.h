@@ -172,7 +172,7 @@ public:
 
 private:
     friend class KNyxTakeNodeContainer;
-    friend class KStackTakes;
+    friend class KStacksAsTakes;
 
     KFCurveNode* FindChannel(const char* propertyName, const KNyxObject* owner) const;
     /// Goes down the tree, by the names that are not null.

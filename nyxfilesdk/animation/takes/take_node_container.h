@@ -108,7 +108,7 @@ protected:
 
 private:
     friend class KNyxProperty;
-    friend class KStackTakes;
+    friend class KStacksAsTakes;
 
     bool Fail(const char* text) const;
     void MakeDefaultTake() const;

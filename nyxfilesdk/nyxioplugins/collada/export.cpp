@@ -35,7 +35,7 @@ KString FormatTimeNow()
 
 KColladaExport::KColladaExport(KNyxScene& scene, KTextWriter& file, KString& message)
     : mScene(scene), mFile(file), mOut(file), mReport(*scene.GetNyxSdkManager(), message), mBelongings(scene),
-      mTakes(scene, KStackTakes::eBakeTakes)
+      mTakes(scene, KStacksAsTakes::eBakeTakes)
 {
     mIds.SetCaseSensibility(true);
     mIds.SetFirstNotNum(true);

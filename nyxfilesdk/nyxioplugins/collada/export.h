@@ -252,7 +252,7 @@ private:
     KColladaReport mReport;
     KString mFailure;
     const KTemporaryMembers mBelongings; // whose motion may lie in another scene
-    KStackTakes mTakes;
+    KStacksAsTakes mTakes;
     KScratchGeometries mScratch;
 
     bool mTriangulate = true;

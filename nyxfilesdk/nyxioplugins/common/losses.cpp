@@ -20,7 +20,7 @@ void WarnOfLostProperties(const KNyxObject& object)
         WarnOfLoss(object, "files of its version don't hold its properties");
 }
 
-void WarnOfIncompleteStacks(const KStackTakes& takes)
+void WarnOfIncompleteStacks(const KStacksAsTakes& takes)
 {
     for (const KNyxAnimStack* stack : takes.GetIncompleteStacks())
         WarnOfLoss(*stack, "its take holds only a part of the stack's keys");

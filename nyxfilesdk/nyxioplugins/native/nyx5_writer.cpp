@@ -160,7 +160,7 @@ void KNyxWriterNyx::WriteContent(KRecordWriter& out, KPreparedDocument&)
 {
     KNyxScene& scene = *out.GetScene();
     out.mHasPropertyBlocks = !out.GetFile().IsBeforeVersion6();
-    std::optional<KStackTakes> stackTakes;
+    std::optional<KStacksAsTakes> stackTakes;
     if (out.mOptions.animation)
         WarnOfIncompleteStacks(stackTakes.emplace(scene));
     WarnOfEarlyLosses(out, IsForOldest());

@@ -41,7 +41,7 @@ KReplacedCurves Prepare(const KRecordWriter& out, KPreparedDocument& prepared)
     KNyxDocument& document = out.GetDocument();
     KReplacedCurves replaced;
     for (KNyxDocument* holder : FindHoldersOfStacks(document)) {
-        const KTakeStacks& stacks = prepared.takeStacks.emplace_back(*holder);
+        const KTakesAsStacks& stacks = prepared.takeStacks.emplace_back(*holder);
         if (stacks.HasDefaultKeys())
             WarnOfLoss(*holder, "files don't hold the keys of the default take");
         for (const std::string& take : stacks.GetIncompleteTakes())

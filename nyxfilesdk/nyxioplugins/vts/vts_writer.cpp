@@ -527,7 +527,7 @@ bool KNyxWriterVTS::WriteScene(KNyxScene& scene)
     KExport& state = *mExport;
     state.scene = &scene;
     const KTemporaryMembers belongings(scene); // whose motion may lie in another scene
-    const KStackTakes takes(scene, KStackTakes::eBakeTakes);
+    const KStacksAsTakes takes(scene, KStacksAsTakes::eBakeTakes);
     if (!InitWrite())
         return false;
     for (const KNyxAnimStack* stack : takes.GetIncompleteStacks())

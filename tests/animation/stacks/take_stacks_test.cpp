@@ -50,7 +50,7 @@ TEST_F(TakeStacks, HoldTheKeysOfTakesWhileTheyLive)
 
     const int count = scene->GetMemberCount();
     {
-        KTakeStacks stacks(*scene);
+        KTakesAsStacks stacks(*scene);
         EXPECT_EQ(scene->GetSrcObjectCount<KNyxAnimStack>(), 4);
         auto* hold = KNyxCast<KNyxAnimStack>(scene->FindSrcObject(KNyxAnimStack::ClassId, "hold"));
         EXPECT_TRUE(hold && hold->GetLocalTimeSpan() == KTimeSpan(3, 9));
@@ -98,7 +98,7 @@ TEST_F(TakeStacks, NameTheTakesThatTheyHoldInPart)
     KNyxAnimStack::Create(scene, "known");
     keyed("other");
     AddKey(node->LclTranslation, MakeStack(*scene, "other"), "X", 0, 9);
-    EXPECT_EQ(KTakeStacks(*scene).GetIncompleteTakes(), (std::set<std::string>{"stray"}));
+    EXPECT_EQ(KTakesAsStacks(*scene).GetIncompleteTakes(), (std::set<std::string>{"stray"}));
 }
 
 class StackTakes : public SceneTest
@@ -106,7 +106,7 @@ class StackTakes : public SceneTest
 protected:
     std::vector<std::string> GetIncomplete()
     {
-        const KStackTakes takes(*mScene);
+        const KStacksAsTakes takes(*mScene);
         std::vector<std::string> names;
         for (const KNyxAnimStack* stack : takes.GetIncompleteStacks())
             names.push_back(stack->GetName());
@@ -137,7 +137,7 @@ TEST_F(StackTakes, ShowTheMotionOfStacksWhileTheyLive)
 
     const KDescription before = Describe(*mScene);
     {
-        const KStackTakes takes(*mScene);
+        const KStacksAsTakes takes(*mScene);
         EXPECT_TRUE(takes.GetIncompleteStacks().empty());
         EXPECT_STREQ(mScene->GetCurrentTakeName(), "walk");
         EXPECT_EQ(mNode->GetLocalTFromCurrentTake(10), KNyxVector4(1, 7, 3));
@@ -171,7 +171,7 @@ TEST_F(StackTakes, FillACopyOfTheTakeOfTheirName)
     AddKey(mNode->LclRotation, walk, "X", 0, 6);
     mScene->SetCurrentTake("run");
     {
-        const KStackTakes takes(*mScene);
+        const KStacksAsTakes takes(*mScene);
         EXPECT_TRUE(takes.GetIncompleteStacks().empty());
         EXPECT_STREQ(mScene->GetCurrentTakeName(), "run");
         mScene->SetCurrentTake("walk");
@@ -202,10 +202,10 @@ TEST_F(StackTakes, BringNoKeysBackThatTheTakeHasLost)
     mNode->LclTranslation.Set({1, 2, 3});
 
     const bool isReplaced[] = {true, true, false};
-    const KTakeStacks stacks(*mScene);
+    const KTakesAsStacks stacks(*mScene);
     for (int i = 0; i < 3; ++i)
         EXPECT_EQ(stacks.GetReplacedCurves().Has(*properties[i]->GetCurveNode(walk)), isReplaced[i]) << i;
-    const KStackTakes takes(*mScene);
+    const KStacksAsTakes takes(*mScene);
     EXPECT_EQ(mNode->GetLocalTFromCurrentTake(0)[0], 1);
     EXPECT_EQ(mNode->GetLocalRFromCurrentTake(0)[0], 0);
     EXPECT_EQ(mNode->GetLocalSFromCurrentTake(0)[0], 5);
@@ -220,7 +220,7 @@ TEST_F(StackTakes, HoldAllComponentsWhenTheLastKeysGo)
     mScene->SetCurrentTake("Default");
     mNode->LclTranslation.Set({5, 2, 3});
     mNode->LclTranslation.GetKFCurve("Y", "walk")->KeyClear();
-    const KStackTakes takes(*mScene);
+    const KStacksAsTakes takes(*mScene);
     EXPECT_EQ(mNode->LclTranslation.GetKFCurveNode(false, "walk")->KeyGetCount(), 1);
     EXPECT_EQ(mNode->LclTranslation.GetKFCurve("X", "walk")->KeyGetCount(), 1) << "not where the node is now";
 }
@@ -235,13 +235,13 @@ TEST_F(StackTakes, HoldThePosesThatWereSetForTakes)
     }
     Make("other", mNode)->LclScaling.GetKFCurveNode(true, "open")->Get(0)->FCurveGet()->KeyAppendFast(7, 1);
     {
-        const KTakeStacks stacks(*mScene);
+        const KTakesAsStacks stacks(*mScene);
         auto* open = KNyxCast<KNyxAnimStack>(mScene->FindSrcObject(KNyxAnimStack::ClassId, "open"));
         auto* x =
             mNode->LclTranslation.GetCurve<KNyxAnimCurveKFCurve>(open->GetSrcObject<KNyxAnimLayer>(), "X");
         EXPECT_TRUE(x && x->Evaluate(0) == 9);
     }
-    const KStackTakes takes(*mScene);
+    const KStacksAsTakes takes(*mScene);
     const KFCurve& x = *mNode->LclTranslation.GetKFCurve("X", "open");
     ASSERT_EQ(x.KeyGetCount(), 1);
     EXPECT_EQ(x.KeyGetValue(0), 9);
@@ -257,7 +257,7 @@ TEST_F(StackTakes, HoldPosesThatDifferLittleFarFromTheOrigin)
         mNode->LclTranslation.GetKFCurveNode(true);
         mNode->LclTranslation.Set({kFar + x, 0, 0});
     }
-    const KStackTakes takes(*mScene);
+    const KStacksAsTakes takes(*mScene);
     const KFCurve& x = *mNode->LclTranslation.GetKFCurve("X", "left");
     ASSERT_EQ(x.KeyGetCount(), 1);
     EXPECT_EQ(x.KeyGetValue(0), kFar + 25);
@@ -267,7 +267,7 @@ TEST_F(StackTakes, GiveTheTakeWithoutANameOne)
 {
     mNode->LclTranslation.GetKFCurveNode(true)->Get(0)->FCurveGet()->KeyAppendFast(0, 4);
     {
-        const KStackTakes takes(*mScene);
+        const KStacksAsTakes takes(*mScene);
         EXPECT_STREQ(mScene->GetCurrentTakeName(), "Unnamed");
         EXPECT_EQ(mNode->LclTranslation.GetKFCurve("X")->KeyGetValue(0), 4);
     }
@@ -278,7 +278,7 @@ TEST_F(StackTakes, LeaveStacksTheirNames)
 {
     AddKey(mNode->LclTranslation, MakeStack(*mScene, ""), "X", 0, 4);
     AddKey(mNode->LclTranslation, MakeStack(*mScene, "Unnamed"), "X", 0, 5);
-    const KStackTakes takes(*mScene);
+    const KStacksAsTakes takes(*mScene);
     for (auto [name, value] : {std::pair("Unnamed", 4), {"Unnamed 2", 5}}) {
         const KFCurve* curve = mNode->LclTranslation.GetKFCurve("X", name);
         EXPECT_TRUE(curve && curve->KeyGetValue(0) == value) << name;
@@ -291,7 +291,7 @@ TEST_F(StackTakes, KeyWhatCurvesHoldInDocumentsInside)
     KFCurve* curve = lamp->LclTranslation.GetKFCurveNode(true, "walk")->Get(1)->FCurveGet();
     curve->KeyAppendFast(0, 8);
     curve->KeyRemove(0);
-    const KStackTakes takes(*mScene);
+    const KStacksAsTakes takes(*mScene);
     EXPECT_EQ(lamp->LclTranslation.GetKFCurve("Y", "walk")->KeyGetCount(), 1);
 }
 
@@ -308,9 +308,9 @@ TEST_F(StackTakes, NameTheStacksThatTheyHoldInPart)
 
     // What the other guard makes of a take is no loss.
     mNode->LclTranslation.GetKFCurveNode(true, "equal")->Get(1)->FCurveGet()->KeyAppendFast(3, 4);
-    const KTakeStacks stacks(*mScene);
+    const KTakesAsStacks stacks(*mScene);
     EXPECT_EQ(GetIncomplete(), (std::vector<std::string>{"layers", "twice", "no takes"}));
-    EXPECT_TRUE(KTakeStacks(*mScene).GetIncompleteTakes().empty());
+    EXPECT_TRUE(KTakesAsStacks(*mScene).GetIncompleteTakes().empty());
 }
 
 TEST_F(StackTakes, BakeLayersAndTimeWarpsInBothDirections)
@@ -332,12 +332,12 @@ TEST_F(StackTakes, BakeLayersAndTimeWarpsInBothDirections)
         }
     };
     {
-        const KStackTakes takes(*mScene, KStackTakes::eBakeTakes);
+        const KStacksAsTakes takes(*mScene, KStacksAsTakes::eBakeTakes);
         EXPECT_EQ(mNode->LclTranslation.GetKFCurveNode(false, "walk")->LayerGet(), nullptr);
         expectSame(*mNode->LclTranslation.GetKFCurve("X", "walk"));
     }
     ASSERT_EQ(mNode->LclTranslation.GetKFCurveNode(false, "walk"), channel);
-    const KTakeStacks stacks(*mScene);
+    const KTakesAsStacks stacks(*mScene);
     EXPECT_TRUE(stacks.GetIncompleteTakes().empty());
     auto* layer = mScene->GetSrcObject<KNyxAnimLayer>();
     expectSame(mNode->LclTranslation.GetCurve<KNyxAnimCurveKFCurve>(layer, "X")->GetKFCurve());
@@ -355,8 +355,8 @@ TEST_F(StackTakes, LeaveTheSceneAsItWasWhenMemoryRunsOut)
         try {
             KMemoryReserve reserve;
             KMemoryShortage shortage(request, 0, 1 << 20);
-            const KStackTakes takes(*mScene);
-            const KTakeStacks stacks(*mScene);
+            const KStacksAsTakes takes(*mScene);
+            const KTakesAsStacks stacks(*mScene);
         } catch (const std::bad_alloc&) {
             ++failures;
         }

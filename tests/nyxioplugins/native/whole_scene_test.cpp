@@ -109,7 +109,7 @@ protected:
     std::string Send(const KLosses& losses)
     {
         const KDescription before =
-            IsVersion6() ? Describe(*mScene) : (KTakeStacks(*mScene), Describe(*mScene));
+            IsVersion6() ? Describe(*mScene) : (KTakesAsStacks(*mScene), Describe(*mScene));
         mScene = ThereAndBack();
         return FindSurprises(before, Describe(*mScene), losses);
     }

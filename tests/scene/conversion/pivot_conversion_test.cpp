@@ -121,7 +121,7 @@ protected:
     std::vector<KNyxVector4> GetPoints(KNyxNode::EPivotSet set)
     {
         std::vector<KNyxVector4> points;
-        const KStackTakes takes(*mScene);
+        const KStacksAsTakes takes(*mScene);
         for (const char* take : {"Default", "walk", "slide", "held", "posed", "stack"}) {
             for (KNyxNode* node : mNodes)
                 node->SetCurrentTakeNode(take);
@@ -180,7 +180,7 @@ TEST_F(PivotConversion, ResetLeavesAGateOnItsHingeInEachClipOfAFile)
         gate->LclRotation.Set({0, 0, double(angle)});
     }
     gate->ResetPivotSetAndConvertAnimation();
-    const KTakeStacks stacks(*mScene);
+    const KTakesAsStacks stacks(*mScene);
     auto* open = KNyxCast<KNyxAnimStack>(mScene->FindSrcObject(KNyxAnimStack::ClassId, "open"));
     auto* x = gate->LclTranslation.GetCurve<KNyxAnimCurveKFCurve>(open->GetSrcObject<KNyxAnimLayer>(), "X");
     EXPECT_TRUE(x && x->Evaluate(0) == 20);

@@ -386,7 +386,7 @@ TEST_F(SceneConversion, LeavesClipsAsTheyAreHoweverOftenItComes)
     const std::vector<KNyxXMatrix> after = getPlaces();
     for (size_t i = 0; i < after.size(); ++i)
         EXPECT_EQ(KgeAMatrixCompare(after[i], before[i], 1e-4), 0) << i;
-    const KStackTakes inFile(*mScene);
+    const KStacksAsTakes inFile(*mScene);
     auto countKeys = [&](KNyxProperty property, const char* clip) {
         return property.GetKFCurveNode(false, clip)->KeyGetCount();
     };

@@ -12,7 +12,7 @@ namespace nyxsdk_cm_infra
 
 class KNyxStreamOptionsNyxReader;
 
-/// Gives takes the info that they lack: a KStackTakes must hold the scene until its summary is written.
+/// Gives takes the info that they lack: a KStacksAsTakes must hold the scene until its summary is written.
 void WriteTakes(KRecordWriter& out);
 
 /// Gives a scene, whose objects are connected, the takes that the options select. The name of the current

@@ -34,13 +34,13 @@ struct KPreparedDocument
     // In version 7
 
     /// Of the document and all scenes inside it. They add members, which the externals have to see.
-    std::deque<KTakeStacks> takeStacks;
+    std::deque<KTakesAsStacks> takeStacks;
     /// Last: it copies documents with all that they hold by now.
     std::optional<KExternalDocuments> externals;
 
     // In version 6
 
-    std::optional<KStackTakes> stackTakes;
+    std::optional<KStacksAsTakes> stackTakes;
     std::optional<KTexturesInLayers> texturesInLayers;
 };
 
