@@ -185,9 +185,8 @@ void TakePlaceOfProxy(KNyxObject& object, KNyxObject& proxy)
                                   own.IsConnectedDst(destination);
             // The new link is last in its list. So the proxy's link, which has the right index, replaces it.
             const bool isLinked = isMember || own.ConnectDst(destination, point->GetDstType(0));
-            if (isLinked && GetPoint(own)->DisconnectDst(point->GetDst(0))
-                    ? !point->HandOverDstAt(0, *GetPoint(own))
-                    : !point->DisconnectDstAt(0))
+            const bool isReplaced = isLinked && GetPoint(own)->DisconnectDst(point->GetDst(0));
+            if (!(isReplaced ? point->HandOverDstAt(0, *GetPoint(own)) : point->DisconnectDstAt(0)))
                 break;
         }
         const auto indices = property.Find(kIndicesProperty).Get<KNyxValueList<int>>();

@@ -8,12 +8,12 @@ namespace nyxsdk_cm_infra
 
 class KNyxDocument;
 
-/// Writes objects that belong to the host's asset library into a file of version 7, and reads them. The file
-/// has a proxy for each such object, and a references object with the image of the library.
+/// Writes assets, the objects of the host's asset library, into a file of version 7, and reads them. The file
+/// has a proxy for each asset, and a references object with the image of the library.
 ///
-/// For the time of a write the proxies take over the links of their objects to all others. A proxy also gets
-/// a link from each object that is linked into its own one. RestoreAssetReferences gives the former links
-/// back and removes the latter. After a read, each object takes over the links of its proxy for good.
+/// For the time of a write, each proxy takes over the links from its asset to other objects, and gets a copy
+/// of those from other objects to its asset. RestoreAssetReferences gives the first back and removes the
+/// copies. After a read, each asset takes over the links of its proxy for good.
 ///
 /// Without an installed library manager nothing happens.
 class KNyx7AssetContext

@@ -137,29 +137,26 @@ template <class Test>
 bool RefersToAny(const KNyxObject& follower, Test test)
 {
     const bool isGroup = IsGroup(follower);
-    auto isOne = [&](const KNyxObject* object) {
+    auto matches = [&](const KNyxObject* object) {
         return object &&
                (object->GetClassId().Is(KNyxClassKind::eNode) || (isGroup && IsFollower(*object))) &&
                test(object);
     };
-    if (const auto* pose = KNyxCast<KNyxPose>(&follower)) {
-        auto isNode = [&](int i) { return isOne(pose->GetNode(i)); };
-        return IsAny(pose->GetCount(), isNode);
-    }
+    if (const auto* pose = KNyxCast<KNyxPose>(&follower))
+        return IsAny(pose->GetCount(), [&](int i) { return matches(pose->GetNode(i)); });
     if (const auto* constraint = KNyxCast<KNyxConstraint>(&follower);
-        constraint && isOne(constraint->GetConstrainedObject()))
+        constraint && matches(constraint->GetConstrainedObject()))
         return true;
     KNyxPropertyPage* page = follower.GetPropertyHandle().GetPage();
     for (int id = 0; id != -1; id = page->GetNextConnected(id)) {
         const KNyxProperty property(KNyxPropertyHandle(page, id));
-        auto isSource = [&](int i) { return isOne(property.GetSrc(i).GetNyxObject()); };
-        if (IsAny(property.GetSrcCount(), isSource))
+        if (IsAny(property.GetSrcCount(), [&](int i) { return matches(property.GetSrc(i).GetNyxObject()); }))
             return true;
     }
     return false;
 }
 
-/// Whether the follower stays at home. It doesn't stay for the root node, which never leaves its scene.
+/// Whether nodes at home keep the follower there. The root node doesn't, since it never leaves its scene.
 bool HasNodesIn(const KNyxDocument& home, const KNyxObject& follower)
 {
     return RefersToAny(follower, [&](const KNyxObject* object) {
@@ -183,9 +180,8 @@ const KNyxDocument* FindFormerHome(const KNyxObject& object, const KNyxDocument&
 {
     const KNyxDocument* home = nullptr;
     auto look = [&](const KNyxObject& left) {
-        const KNyxDocument* place = left.GetDocument();
-        if (!home && place != &document)
-            home = place;
+        if (!home && left.GetDocument() != &document)
+            home = left.GetDocument();
     };
     ForEachBelonging(object, look);
     if (!home && object.GetClassId().Is(KNyxClassKind::eNode))
@@ -200,9 +196,7 @@ thread_local bool gIsMoving = false;
 bool MoveAlone(KNyxObject& object, KNyxDocument* document)
 {
     KNyxDocument* home = object.GetDocument();
-    if (document == home)
-        return false;
-    if (home && !object.DisconnectDstObject(home))
+    if (document == home || (home && !object.DisconnectDstObject(home)))
         return false;
     const bool isMoved =
         document && (object.IsConnectedDstObject(document) || object.ConnectDstObject(document));
@@ -281,33 +275,34 @@ void MoveFollowers(const std::vector<const KNyxNode*>& nodes, const KNyxDocument
     }
 }
 
-/// Another document that uses the object, outside of home. Null if there is none.
+/// The oldest document outside of home that uses the object. Null if there is none.
 KNyxDocument* FindUserElsewhere(const KNyxObject& object, const KNyxDocument& home)
 {
-    KNyxDocument* document = nullptr;
-    auto isElsewhere = [&](const KNyxObject* user) {
-        document = user ? user->GetDocument() : nullptr;
-        return document && !LiesIn(document, home);
+    KNyxDocument* oldest = nullptr;
+    auto noteUser = [&](const KNyxObject* user) {
+        KNyxDocument* document = user ? user->GetDocument() : nullptr;
+        if (document && (!oldest || document->GetUniqueID() < oldest->GetUniqueID()) &&
+            !LiesIn(document, home))
+            oldest = document;
+        return false; // so that RefersToAny goes on to all nodes
     };
-    if (const auto* shape = KNyxCast<KNyxShape>(&object);
-        shape && std::ranges::any_of(shape->GetGeometries(), isElsewhere))
-        return document;
+    if (const auto* shape = KNyxCast<KNyxShape>(&object))
+        std::ranges::for_each(shape->GetGeometries(), noteUser);
     const KNyxProperty& root = object.GetRootProperty();
-    for (int i = 0; object.Is(KNyxImplementation::ClassId) && i < root.GetSrcCount(); ++i) {
-        if (isElsewhere(AsShaded(root.GetSrc(i))))
-            return document;
-    }
+    for (int i = 0; object.Is(KNyxImplementation::ClassId) && i < root.GetSrcCount(); ++i)
+        noteUser(AsShaded(root.GetSrc(i)));
     for (int i = 0, count = root.GetDstCount(); i < count; ++i) {
         const KNyxObject* user = root.GetDst(i).GetNyxObject();
-        if (isElsewhere(user) && !user->Is(KNyxCollection::ClassId) && !IsFollower(*user) &&
+        if (user && !user->Is(KNyxCollection::ClassId) && !IsFollower(*user) &&
             !user->Is(KNyxImplementation::ClassId) && !user->Is(KNyxBindingTableBase::ClassId))
-            return document;
+            noteUser(user);
     }
     // Nodes elsewhere keep their followers, but a constraint only if it has no nodes at home.
     const bool isConstraint =
         object.GetClassId().Is(KNyxClassKind::eConstraint) && !object.Is(KNyxCharacter::ClassId);
-    const bool mayLeave = IsFollower(object) && !(isConstraint && HasNodesIn(home, object));
-    return mayLeave && RefersToAny(object, isElsewhere) ? document : nullptr;
+    if (IsFollower(object) && !(isConstraint && HasNodesIn(home, object)))
+        RefersToAny(object, noteUser);
+    return oldest;
 }
 
 /// Layers refer to textures by weak pointers, without a connection. Few textures have such pointers.
@@ -486,8 +481,7 @@ void HandOverMembers(KNyxDocument& document)
         if (!user && MayBeInLayers(*member)) {
             if (!layers)
                 layers = FindLayersElsewhere(document);
-            const auto found = layers->find(member);
-            user = found != layers->end() ? found->second : nullptr;
+            user = (*layers)[member];
         }
         if (user)
             used.emplace_back(member, user);

@@ -41,8 +41,8 @@ void NoteParting(KNyxObject& object, const KNyxDocument& home);
 /// along follows now, such as its children.
 void FetchBelongings(KNyxObject& node, KNyxDocument& document);
 
-/// Must be called before a document ends or is emptied. Members that other documents use move there, and so
-/// do followers of nodes in other documents. Nodes never go along.
+/// Must be called before a document ends or is emptied. Members that other documents use, and followers of
+/// nodes there, move to the one of these documents that was created first. Nodes never go along.
 void HandOverMembers(KNyxDocument& document);
 
 } // namespace nyxsdk_cm_infra

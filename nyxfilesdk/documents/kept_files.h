@@ -24,7 +24,7 @@ void ChangeFileNames(KNyxObject& object, const std::function<bool(KString& name)
 
 /// As KNyxXRefManager::GetFolders lists them.
 using KFolders = std::vector<KString>;
-/// The one that holds the document's file. Empty for a document without a file.
+/// The folder of these that holds the document's file. Empty for a document without a file.
 KString GetFileFolder(const KFolders& folders);
 
 /// For an object whose relative paths counted from the former folders until now. If there are no new folders,

@@ -217,6 +217,25 @@ TEST_P(Belongings, RigsFollowTheLastOfTheirNodes)
     EXPECT_EQ(InFile(mScene, "hero", countRigs), 1111);
 }
 
+TEST_P(Belongings, SharedMembersOfAnEndingSceneGoToTheOldestOthers)
+{
+    KNyxScene* newer = KNyxScene::Create(mManager, "newer");
+    KNyxScene* old = KNyxScene::Create(mManager, "old");
+    auto* pose = KNyxPose::Create(old, "pose");
+    auto* set = KNyxCollection::Create(old, "set");
+    auto* material = KNyxSurfacePhong::Create(old, "shared");
+    for (KNyxScene* scene : {old, newer, newer, mScene, old}) {
+        KNyxNode* node = KNyxNode::Create(old, "node");
+        pose->Add(node, KNyxMatrix(), false, true);
+        set->AddMember(node);
+        node->AddMaterial(material);
+        scene->GetRootNode()->AddChild(node);
+    }
+    old->Destroy();
+    for (const KNyxObject* member : std::initializer_list<KNyxObject*>{pose, set, material})
+        EXPECT_EQ(member->GetDocument(), mScene) << member->GetName();
+}
+
 TEST_P(Belongings, MergedScenesAreInOneColladaFile)
 {
     mFormat = kColladaWriter;

@@ -52,12 +52,12 @@ bool BeginsWith(const std::vector<T>& all, const std::vector<T>& first)
 std::vector<int> FindNewIndices(const std::vector<uint64_t>& former, const std::vector<uint64_t>& leaving,
                                 const std::vector<uint64_t>& present, const std::vector<bool>& used)
 {
-    std::unordered_map<uint64_t, int> newcomers;
+    std::unordered_map<uint64_t, int> newcomers; // all materials, until the loop takes the former ones out
     for (size_t i = 0; i < present.size(); ++i)
         newcomers.emplace(present[i], int(i));
     std::vector<int> indices(std::max(former.size(), used.size()), -1);
-    std::vector<size_t> left;
-    size_t formerCount = 0; // of those that left, without indices that had no material
+    std::vector<size_t> left; // former indices without a material now
+    size_t leftCount = 0;     // of the materials that had these indices: some had none
     for (size_t i = 0; i < indices.size(); ++i) {
         if (const auto found = i < former.size() ? newcomers.find(former[i]) : newcomers.end();
             found != newcomers.end()) {
@@ -65,7 +65,7 @@ std::vector<int> FindNewIndices(const std::vector<uint64_t>& former, const std::
             newcomers.erase(found);
         } else {
             left.push_back(i);
-            formerCount += i < former.size();
+            leftCount += i < former.size();
         }
     }
     std::unordered_map<uint64_t, size_t> turns; // the order in which they left
@@ -74,7 +74,7 @@ std::vector<int> FindNewIndices(const std::vector<uint64_t>& former, const std::
     std::ranges::stable_sort(left, {}, [&](size_t index) {
         return index < former.size() ? turns.at(former[index]) : turns.size();
     });
-    const bool areEnough = formerCount <= newcomers.size();
+    const bool areEnough = leftCount <= newcomers.size();
     std::ranges::stable_partition(left, [&](size_t index) {
         return (areEnough && index < former.size()) || (index < used.size() && used[index]);
     });

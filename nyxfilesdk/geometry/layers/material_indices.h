@@ -20,7 +20,7 @@ namespace nyxsdk_cm_infra
 ///     glass, steel    with indices 1 0 0
 ///
 /// This happens when the node has as many materials again, or when the indices are read. Polygons for which
-/// there is no new material get an index behind the last one, where the next one will be.
+/// there is no new material get the index that the next new one will have, behind the last material.
 class KMaterialIndices : public LayerElementArrayImp
 {
 public:
@@ -75,7 +75,7 @@ private:
 
     const KNyxLayerElementMaterial& mElement;
     KOrders mFormer; // of nodes whose materials have changed since the indices last followed
-    KOrders mGrown;  // of nodes that have got more since: the further ones can still replace others
+    KOrders mGrown;  // of nodes that only got new materials: these can replace others that leave later
 };
 
 /// Calls the function, or member, with the indices of each material element that the geometry owns.
