@@ -3,6 +3,7 @@
 #include "nyxfilesdk/nyxioplugins/common/named_files.h"
 #include "nyxfilesdk/nyxioplugins/vts/vts_common.h"
 #include "nyxfilesdk/nyxioplugins/vts/vts_reader.h"
+#include "nyxfilesdk/nyxioplugins/vts/vtsftk/streams.h"
 
 #include <deque>
 #include <map>
@@ -60,12 +61,15 @@ struct KImport
 
     /// The reference node scales all below it; without one, each length is scaled.
     double GetLengthFactor() const { return options.referenceNode ? 1 : scaleFactor; }
+    /// As the file has it. Records hold long names in another form.
+    KString GetName(const char* name) const { return longNames.GetWhole(name); }
 
     KOptions options;
     double scaleFactor = 1;
     fcolorvts ambientColor = {}, backgroundColor = {};
     KString folder;
     KNamedFiles files;
+    vtsftk::KLongNames longNames;
     KRecord<databasevts> database;
 
     KNyxScene* scene = nullptr;

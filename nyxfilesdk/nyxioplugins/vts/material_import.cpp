@@ -33,12 +33,13 @@ void SetColors(KNyxSurfacePhong& material, const materialvts& record)
 
 void SetMap(KNyxTexture& texture, const texturemapvts& map, KImport& import)
 {
-    const bool leavesFolder = GetPathInFolder(import.folder, map.name).IsEmpty();
-    const KString path = leavesFolder ? KString(map.name) : import.files.Find(import.folder, map.name);
+    const KString name = import.GetName(map.name);
+    const bool leavesFolder = GetPathInFolder(import.folder, name).IsEmpty();
+    const KString path = leavesFolder ? name : import.files.Find(import.folder, name);
     if (!KNamedFiles::IsFound(path))
-        import.missingPictures.AddOnce(map.name);
+        import.missingPictures.AddOnce(name);
     texture.SetFileName(path);
-    texture.SetRelativeFileName(map.name);
+    texture.SetRelativeFileName(name);
     texture.SetDefaultAlpha(map.percent);
     texture.SetBlendMode(KNyxTexture::eTranslucent);
 
@@ -90,27 +91,29 @@ bool KNyxReaderVTS::ImportMaterials()
         return true;
     std::unordered_set<KString> textureNames;
     const auto makeTexture = [&](const texturemapvts& map, const KString& suffix) {
-        const KString name =
-            textureNames.insert(map.name).second ? KString(map.name) : KString(map.name) + suffix;
+        const KString file = import.GetName(map.name),
+                      name = textureNames.insert(file).second ? file : file + suffix;
         KNyxTexture* texture = KNyxTexture::Create(import.scene, name);
         if (texture)
             SetMap(*texture, map, import);
         else
-            mMessage += KString("Unable to load texture file: ") + map.name + " .\n";
+            mMessage += KString("Unable to load texture file: ") + file + " .\n";
         return texture;
     };
 
     for (uint32_t i = 0, count = GetMaterialCountvts(import.database); i < count; ++i) {
         KRecord<materialvts> record;
         GetMaterialByIndexvts(import.database, i, record.Out());
-        KNyxSurfacePhong* material =
-            record && !errorpendingvts ? KNyxSurfacePhong::Create(import.scene, record->name) : nullptr;
+        if (!record || errorpendingvts)
+            return false;
+        const KString name = import.GetName(record->name);
+        KNyxSurfacePhong* material = KNyxSurfacePhong::Create(import.scene, name);
         if (!material)
             return false;
         SetColors(*material, *record);
         KImport::KMaterial entry{material};
         if (import.options.texture && HasOtherMaps(*record))
-            import.otherMaps.Add(record->name);
+            import.otherMaps.Add(name);
         if (import.options.texture && record->texmap.name[0]) {
             const KString suffix = KString("-") + int(i);
             if ((entry.maps[0] = makeTexture(record->texmap, suffix)))
@@ -119,7 +122,7 @@ bool KNyxReaderVTS::ImportMaterials()
             if (record->tex2map.name[0])
                 entry.maps[1] = makeTexture(record->tex2map, suffix + ".2");
         }
-        import.materials.emplace(record->name, import.materialsOfFile.emplace_back(entry));
+        import.materials.emplace(name, import.materialsOfFile.emplace_back(entry));
     }
 
     // A mesh may name a material that the file lacks and the scene has.

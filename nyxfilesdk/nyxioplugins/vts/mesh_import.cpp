@@ -167,7 +167,8 @@ std::vector<const KImport::KMaterial*> AddMaterials(const KImport& import, const
     std::unordered_map<const KImport::KMaterial*, int> places;
     for (const objmatvts& group : std::span(record.matarray, record.nmats)) {
         int index = 0;
-        if (const auto found = import.materials.find(group.name); found != import.materials.end()) {
+        if (const auto found = import.materials.find(import.GetName(group.name));
+            found != import.materials.end()) {
             const auto [place, isNew] = places.try_emplace(&found->second, int(materials.size()));
             if (isNew)
                 materials.push_back(&found->second);
@@ -209,7 +210,7 @@ bool KNyxReaderVTS::ConvertMeshVTStoNY(meshvts* record, KNyxMesh* mesh)
     if (!record || !mesh || record->nfaces == 0)
         return true;
     if (!IsSound(*record)) {
-        import.damagedMeshes.Add(record->name);
+        import.damagedMeshes.Add(import.GetName(record->name));
         return true;
     }
     SetPolygons(import, *record, *mesh);

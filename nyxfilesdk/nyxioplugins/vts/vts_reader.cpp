@@ -70,7 +70,7 @@ KImport::KNode& AddNode(KImport& import, uint32_t kind, chunkvts* chunk)
     const auto fill = [&]<class Record>(KRecord<Record>& record, auto read, auto... targets) {
         chunk ? read(chunk, targets..., record.Out()) : void(vtsftk::InitRecord(record.Out()));
         if (record)
-            node.name = record->name;
+            node.name = import.GetName(record->name);
     };
     if (kind == OBJECT_NODE_TAG)
         fill(node.mesh, ReadObjectMotionvts);
@@ -123,7 +123,7 @@ void JoinDummies(KImport& import)
     for (KImport::KNode& entry : import.nodes) {
         parents.insert({getParent(entry.chunk), getParent(entry.targetChunk)});
         if (entry.mesh && entry.name == kDummyName)
-            dummies.emplace(entry.mesh->instance, &entry);
+            dummies.emplace(import.GetName(entry.mesh->instance), &entry);
     }
     const auto getPlaces = [](const auto& motion) { return std::span(motion->positions, motion->nposkeys); };
     const auto isSamePlace = [](const pointvts& a, const pointvts& b) {
@@ -206,7 +206,7 @@ public:
             KNyxMesh* mesh = mImport.options.mesh ? KNyxMesh::Create(&mManager, "") : nullptr;
             Add(OBJECT_NODE_TAG, record->name, mesh);
             if (mesh && record->ishidden)
-                mImport.hiddenMeshes.Add(record->name);
+                mImport.hiddenMeshes.Add(mImport.GetName(record->name));
             if (mHasDefaultNode) // nothing would bring the points back; a singular matrix is the identity
                 std::ranges::fill(record->locmatrix, 0.0f);
             mReader.ConvertMeshVTStoNY(record, mesh);
@@ -259,8 +259,9 @@ private:
 
     /// An object goes to all nodes of its name. A further one of that name gets the next of them, or else a
     /// default node.
-    KImport::KObject& Add(uint32_t kind, const char* name, KNyxNodeAttribute* attribute)
+    KImport::KObject& Add(uint32_t kind, const char* nameInRecord, KNyxNodeAttribute* attribute)
     {
+        const KString name = mImport.GetName(nameInRecord);
         KImport::KObject& object = mImport.objects.emplace_back(KImport::KObject{kind, name, attribute});
         if (kind == SPOTLIGHT_NODE_TAG || kind == CAMERA_NODE_TAG)
             object.targetMarker = KNyxMarker::Create(&mManager, "");
@@ -326,6 +327,7 @@ bool KNyxReaderVTS::Read(KNyxDocument* document, KNyxStreamOptions*)
     mError.ClearLastError();
     ClearMessage();
     mImport = std::make_unique<KImport>();
+    mFile->longnames = &mImport->longNames;
 
     const KAtEnd cleanUp{[this] { CleanupRead(); }};
     EmitDocumentEvent(*scene, KNyxEventPreImport(scene));
@@ -435,7 +437,7 @@ bool KNyxReaderVTS::ConvertSpotlightVTStoNY(lightvts* record, KNyxLight* light)
         return true;
     light->LightType.Set(KNyxLight::eSpot);
     if (record->spot && record->spot->useprojector)
-        light->FileName.Set(KString(vtsftk::TextOf(record->spot->projector)));
+        light->FileName.Set(mImport->GetName(vtsftk::TextOf(record->spot->projector).data()));
     return true;
 }
 
@@ -473,8 +475,9 @@ bool KNyxReaderVTS::CreateVTSNodeToKModelLookup()
             entry.node->SetName(entry.name);
             entry.node->SetNodeAttribute(object->attribute);
         } else {
-            entry.node = create(isInstance ? entry.name + "." + entry.mesh->instance : entry.name,
-                                entry.chunk, object ? object->attribute : nullptr);
+            entry.node =
+                create(isInstance ? entry.name + "." + import.GetName(entry.mesh->instance) : entry.name,
+                       entry.chunk, object ? object->attribute : nullptr);
         }
         if (entry.spot || entry.camera)
             entry.target = create(entry.name + kTargetSuffix, entry.targetChunk,

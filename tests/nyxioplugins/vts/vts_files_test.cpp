@@ -1,4 +1,5 @@
 #include "nyxfilesdk/animation/curves/curve.h"
+#include "nyxfilesdk/fileio/path.h"
 #include "nyxfilesdk/nyxioplugins/vts/vts_common.h"
 #include "nyxfilesdk/nyxioplugins/vts/vts_reader.h"
 #include "nyxfilesdk/nyxioplugins/vts/vts_renaming.h"
@@ -429,6 +430,80 @@ TEST_F(VtsFiles, GiveObjectsOfOneNameANodeEach)
             places.push_back(child->LclTranslation.Get()[0]);
     }
     EXPECT_THAT(places, testing::ElementsAre(5, 6, 5));
+}
+
+TEST_F(VtsFiles, TakeTheLongNamesOfOtherPrograms)
+{
+    namespace b = vts_bytes;
+    const std::string floats = b::Floats(0, 0, 0, 1, 0, 0, 0, 1, 0), lamp = "lamp above the table";
+    std::string objects, nodes;
+    for (int16_t i = 0; const std::string end : {"A", "B"}) {
+        const std::string name = "polished dark wood " + end;
+        Put(name + ".png", end);
+        const std::string map = b::Chunk(MAT_MAPNAME, b::Name(name + ".png"));
+        objects += b::Chunk(MAT_ENTRY, b::Chunk(MAT_NAME, b::Name(name)) + b::Chunk(MAT_TEXMAP, map) +
+                                           b::Chunk(MAT_BUMPMAP, map));
+        const std::string group = b::Chunk(MSH_MAT_GROUP, b::Name(name) + b::Words(1, 0));
+        const std::string mesh = b::Chunk(POINT_ARRAY, b::Words(3) + floats) +
+                                 b::Chunk(TEX_VERTS, b::Words(3) + floats.substr(12)) +
+                                 b::Chunk(FACE_ARRAY, b::Words(1, 0, 1, 2, 7) + group);
+        objects +=
+            b::Chunk(NAMED_OBJECT, b::Name(name) + b::Chunk(N_TRI_OBJECT, mesh) + b::Chunk(OBJ_HIDDEN));
+        nodes +=
+            b::Node(OBJECT_NODE_TAG, i, name, i - 1, b::Chunk(INSTANCE_NAME, b::Name("the only one " + end)));
+        ++i;
+    }
+    const std::string spot =
+        b::Chunk(DL_SPOTLIGHT,
+                 b::Floats(0, 0, 0, 20, 30) + b::Chunk(DL_SPOT_PROJECTOR, b::Name("window with bars.png")));
+    objects += b::Chunk(NAMED_OBJECT, b::Name(lamp) + b::Chunk(N_DIRECT_LIGHT, b::Floats(1, 2, 3) + spot));
+    // The light's children have this dummy for a parent.
+    const std::string place = b::Track(POS_TRACK_TAG, b::Floats(1, 2, 3));
+    nodes += b::Node(OBJECT_NODE_TAG, 2, "$$$DUMMY", -1, b::Chunk(INSTANCE_NAME, b::Name(lamp)) + place) +
+             b::Node(L_TARGET_NODE_TAG, 3, lamp, 0, place) + b::Node(SPOTLIGHT_NODE_TAG, 4, lamp, -1, place) +
+             b::Node(OBJECT_NODE_TAG, 5, "a moth in the light", 2);
+    TurnOff(READ_OPTION("ReferenceNode"));
+    ASSERT_TRUE(Read(b::Scene(objects, nodes))) << mError;
+
+    std::vector<std::string> names;
+    for (KNyxNodeWalk walk(*mScene->GetRootNode()); const KNyxNode* node = walk.Next();)
+        if (node->GetParent())
+            names.push_back(std::string(node->GetParent()->GetName()) + "/" + node->GetName());
+    EXPECT_THAT(names, testing::UnorderedElementsAre(
+                           "RootNode/polished dark wood A.the only one A",
+                           "polished dark wood A.the only one A/polished dark wood B.the only one B",
+                           "polished dark wood A.the only one A/lamp above the table.Target",
+                           "RootNode/lamp above the table", "lamp above the table/a moth in the light"));
+    EXPECT_EQ(mMessage,
+              "Shown: meshes that the file hides (2): \"polished dark wood A\", \"polished dark wood B\"\n"
+              "Not read: pictures for other than the color, of materials (2): \"polished dark wood A\", "
+              "\"polished dark wood B\"\n");
+    EXPECT_STREQ(Node(lamp.c_str())->GetLight()->FileName.Get(), "window with bars.png");
+
+    const auto listPictures = [&] {
+        std::vector<std::string> pictures;
+        for (KNyxNodeWalk walk(*mScene->GetRootNode()); KNyxNode* node = walk.Next();)
+            if (node->GetMesh())
+                for (const KNyxTexture* texture : MapsOf(node->GetMaterial(0)))
+                    pictures.push_back(Get(ExtractFileName(texture->GetFileName(), true).Buffer()));
+        return pictures;
+    };
+    EXPECT_THAT(listPictures(), testing::ElementsAre("A", "B"));
+    ASSERT_TRUE(Export("out.vts") && Import("out.vts")) << mError;
+    EXPECT_THAT(listPictures(), testing::ElementsAre("A", "B"));
+}
+
+TEST_F(VtsFiles, TakeNamesOfUpTo512Letters)
+{
+    namespace b = vts_bytes;
+    const auto read = [&](const std::string& name) {
+        return Read(b::Scene("", b::Node(OBJECT_NODE_TAG, 0, "a long name", -1) +
+                                     b::Node(OBJECT_NODE_TAG, 1, name, -1)));
+    };
+    for (const std::string& name : {std::string(10, 'x'), std::string(512, 'x'), std::string("\0011")})
+        EXPECT_TRUE(read(name) && Node(name.c_str()) && Node("a long name")) << name.size();
+    EXPECT_FALSE(read(std::string(513, 'x')));
+    EXPECT_THAT(mError, HasSubstr("corrupted"));
 }
 
 TEST_F(VtsFiles, DoublePointsOnlyAtSeams)

@@ -13,7 +13,6 @@ namespace
 using enum KField::EKind;
 using KArray = arraydatavts<void>;
 
-constexpr size_t kLongestName = 512;
 constexpr size_t kShortestKey = 6;
 
 uint32_t GetContentSize(const chunkvts* chunk)

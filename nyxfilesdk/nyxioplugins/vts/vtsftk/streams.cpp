@@ -54,7 +54,31 @@ int64_t vtsftk::GetFileSize(const filevts* file)
     return std::fseek(stream, position, SEEK_SET) == 0 ? size : -1;
 }
 
-KInput::KInput(const filevts* file, uint64_t size) : mStream(StreamOf(file)), mLeft(size)
+const char* KLongNames::GetShort(const char* name, size_t size)
+{
+    constexpr char kMark = '\1'; // begins the short ones, and no other name in a record
+    if (std::strlen(name) < size && *name != kMark)
+        return name;
+    const char* shortName = "";
+    WhileMemoryLasts([&] {
+        const auto [place, isNew] = mShortNames.try_emplace(name);
+        if (isNew) {
+            place->second = kMark + std::to_string(mShortNames.size());
+            mWholeNames.emplace(place->second, name);
+        }
+        shortName = place->second.c_str();
+    });
+    return shortName;
+}
+
+const char* KLongNames::GetWhole(const char* name) const
+{
+    const auto found = mWholeNames.find(name);
+    return found == mWholeNames.end() ? name : found->second.c_str();
+}
+
+KInput::KInput(const filevts* file, uint64_t size)
+    : mStream(StreamOf(file)), mLongNames(file ? file->longnames : nullptr), mLeft(size)
 {
     if (!mStream)
         PushErrorvts(ERR_READING_FILE);
@@ -100,14 +124,24 @@ bool KInput::ReadNumbers(void* numbers, size_t width, size_t count)
     return IsGood();
 }
 
-bool KInput::ReadName(char* name, size_t size)
+bool KInput::ReadText(char* text, size_t size)
 {
     for (size_t i = 0; i < size; ++i)
-        if (ReadBytes(name + i, 1); name[i] == 0)
+        if (ReadBytes(text + i, 1); text[i] == 0)
             return IsGood();
     if (size)
-        name[size - 1] = 0;
+        text[size - 1] = 0;
     return Fail();
+}
+
+bool KInput::ReadName(char* name, size_t size)
+{
+    if (!mLongNames)
+        return ReadText(name, size);
+    char whole[kLongestName + 1];
+    const bool isRead = ReadText(whole, sizeof(whole));
+    SetName(name, size, mLongNames->GetShort(whole, size));
+    return isRead;
 }
 
 bool KInput::ReadFixedName(char* name)
@@ -281,7 +315,7 @@ void WriteTrackHeadervts(const trackheadervts* value) { if (AreGiven(value)) KCu
 void WriteKeyHeadervts(const keyheadervts* value)     { if (AreGiven(value)) KCurrentOutput().WriteKeyHeader(*value); }
 
 void ReadVoidvts(uint32_t count, void* bytes)    { if (!count || AreGiven(bytes)) KInput().ReadBytes(bytes, count); }
-void ReadStringvts(char* buffer, uint32_t limit) { if (AreGiven(buffer)) KInput().ReadName(buffer, limit); }
+void ReadStringvts(char* buffer, uint32_t limit) { if (AreGiven(buffer)) KInput().ReadText(buffer, limit); }
 void ReadFixedStringvts(char buffer[11])         { if (AreGiven(buffer)) KInput().ReadFixedName(buffer); }
 void ReadTrackHeadervts(trackheadervts* value)   { if (AreGiven(value)) *value = KInput().ReadTrackHeader(); }
 void ReadKeyHeadervts(keyheadervts* value)       { if (AreGiven(value)) *value = KInput().ReadKeyHeader(); }
@@ -293,7 +327,7 @@ void ReadStringAllocvts(char** text, uint32_t limit)
     if (!AreGiven(text))
         return;
     const KMemoryPtr<char> name(static_cast<char*>(Allocate(size_t(limit) + 1)));
-    *text = name && KInput().ReadName(name.get(), size_t(limit) + 1) ? DuplicateText(name.get()) : nullptr;
+    *text = name && KInput().ReadText(name.get(), size_t(limit) + 1) ? DuplicateText(name.get()) : nullptr;
 }
 
 void ReadFixedStringAllocvts(char** text)

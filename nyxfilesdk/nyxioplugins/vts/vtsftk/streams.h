@@ -3,6 +3,8 @@
 #include "nyxfilesdk/nyxioplugins/vts/vtsftk/support.h"
 
 #include <span>
+#include <string>
+#include <unordered_map>
 
 // Reading values from a file and writing them. Both classes push one error, at their first failure, and do
 // nothing from then on.
@@ -11,9 +13,24 @@ namespace nyxsdk_cm_infra::vtsftk
 
 constexpr uint32_t kHeaderSize = 6;
 constexpr uint32_t kFixedNameSize = 11;
+constexpr size_t kLongestName = 512;
 
 /// -1 on failure. The stream stays where it is.
 int64_t GetFileSize(const filevts* file);
+
+/// The names of a file that are too long for records, as other programs write them, and the short ones that
+/// records hold in their place.
+class KLongNames
+{
+public:
+    /// The size is that of the record's field. A name that fits stands for itself.
+    const char* GetShort(const char* name, size_t size);
+    /// The name that the file has for one in a record.
+    const char* GetWhole(const char* name) const;
+
+private:
+    std::unordered_map<std::string, std::string> mShortNames, mWholeNames;
+};
 
 /// Reads a part of a file. What cannot be read is zero.
 class KInput
@@ -41,6 +58,8 @@ public:
         return value;
     }
     /// The size counts the zero byte.
+    bool ReadText(char* text, size_t size);
+    /// The same for a name in a chunk; a long one comes in its short form where the file has a list of these.
     bool ReadName(char* name, size_t size);
     bool ReadFixedName(char* name);
     keyheadervts ReadKeyHeader();
@@ -49,6 +68,7 @@ public:
 
 private:
     std::FILE* mStream;
+    KLongNames* mLongNames;
     uint64_t mLeft;
 };
 

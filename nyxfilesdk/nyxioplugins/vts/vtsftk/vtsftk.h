@@ -23,7 +23,8 @@ class KReplacementFile;
 namespace vtsftk
 {
 class KListIndex;
-}
+class KLongNames;
+} // namespace vtsftk
 
 // Errors
 
@@ -102,6 +103,7 @@ struct filevts
     bool hasfailed = false; // what was written must not replace the old file
     uint32_t serial = 0;
     platform::KReplacementFile* replacement = nullptr;
+    vtsftk::KLongNames* longnames = nullptr; // null: names that are too long are refused
 };
 
 /// The mode holds "r" or "w". A name that is open in that mode gives the same file again. What is written
