@@ -1,4 +1,3 @@
-#include "nyxfilesdk/fileio/media_file.h"
 #include "nyxfilesdk/nyxioplugins/vts/import.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/scene.h"
@@ -34,8 +33,7 @@ void SetColors(KNyxSurfacePhong& material, const materialvts& record)
 void SetMap(KNyxTexture& texture, const texturemapvts& map, KImport& import)
 {
     const KString name = import.GetName(map.name);
-    const bool leavesFolder = GetPathInFolder(import.folder, name).IsEmpty();
-    const KString path = leavesFolder ? name : import.files.Find(import.folder, name);
+    const KString path = import.files.Find(import.folder, name);
     if (!KNamedFiles::IsFound(path))
         import.missingPictures.AddOnce(name);
     texture.SetFileName(path);

@@ -440,7 +440,7 @@ TEST_F(VtsFiles, TakeTheLongNamesOfOtherPrograms)
     for (int16_t i = 0; const std::string end : {"A", "B"}) {
         const std::string name = "polished dark wood " + end;
         Put(name + ".png", end);
-        const std::string map = b::Chunk(MAT_MAPNAME, b::Name(name + ".png"));
+        const std::string map = b::Chunk(MAT_MAPNAME, b::Name("C:\\house\\" + name + ".png"));
         objects += b::Chunk(MAT_ENTRY, b::Chunk(MAT_NAME, b::Name(name)) + b::Chunk(MAT_TEXMAP, map) +
                                            b::Chunk(MAT_BUMPMAP, map));
         const std::string group = b::Chunk(MSH_MAT_GROUP, b::Name(name) + b::Words(1, 0));
