@@ -200,6 +200,8 @@ TEST_F(ObjWriter, EachPairOfMaterialAndTextureGetsAName)
     wood->GetTransparentColor().Set({1, 1, 1});
     wood->GetTransparencyFactor().Set(0.25);
     auto* other = KNyxSurfacePhong::Create(mScene, "wood1");
+    other->GetTransparentColor().Set({1, 1, 1});
+    other->GetTransparencyFactor().Set(1e-7); // less than the file can tell
     Put("a/p.png", "first");
     Put("b/p.png", "second");
     Put("p1.png", "a stranger's");
@@ -228,7 +230,7 @@ TEST_F(ObjWriter, EachPairOfMaterialAndTextureGetsAName)
     }
     EXPECT_EQ(Get("p.png") + Get("p1.png") + Get("p2.png"), "firsta stranger'ssecond");
     EXPECT_THAT(Lines(".*", "out.mtl"),
-                HasSubstr("newmtl wood1|Ka 0.2 0.2 0.2|Kd 0.8 0.8 0.8|Ks 0.2 0.2 0.2|illum 2|Ns 20|Tr 1|d 1|"
+                HasSubstr("newmtl wood1|Ka 0.2 0.2 0.2|Kd 0.8 0.8 0.8|Ks 0.2 0.2 0.2|illum 2|Ns 20|d 1|"
                           "newmtl wood|map_Kd p.png|Ka 0.2 0.2 0.2|Kd 0.4 0.4 0.4|illum 1|Tr 0.75|d 0.75|"));
     EXPECT_THAT(Get("out.mtl"), HasSubstr("\n\nnewmtl default1\nillum 2\n\n"));
 }
