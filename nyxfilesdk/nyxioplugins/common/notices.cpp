@@ -107,7 +107,7 @@ KString DescribeLostLayers(KNyxScene& scene)
 
 KString DescribeShownNodes(KNyxNode& root)
 {
-    KNotice nodes(kShownNodesText);
+    KNotice nodes("Shown in the file: nodes that are hidden");
     for (KNyxNodeWalk walk(root); const KNyxNode* node = walk.Next();) {
         if (!node->GetVisibility())
             nodes.Add(node->GetName());

@@ -57,7 +57,6 @@ private:
 
 constexpr const char* kLostTexturesText = "Not written: textures that have no place";
 constexpr const char* kMissingPicturesText = "Not found: pictures";
-constexpr const char* kShownNodesText = "Shown in the file: nodes that are hidden";
 
 /// Adds the names of the takes in which the object, which may be null, has keys, or keys at different times.
 enum EKeys { eAnyKeys, eMotion };

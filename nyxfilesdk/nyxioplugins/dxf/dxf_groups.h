@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string_view>
+
 namespace nyxsdk_cm_infra::dxf
 {
 
@@ -26,13 +28,18 @@ enum EGroupCode : int {
     eRowCount = 71,
     eNormalX = 210, // of the plane that an entity is drawn in
     eNormalZ = 230,
+    eComment = 999,
 };
 
 // The flags of a polyface mesh, and of its two kinds of "VERTEX".
 constexpr int kPolyface = 64, kFaceVertex = 128, kPointVertex = 192;
 /// Stands for the colour of the entity's layer, as no colour does.
 constexpr int kColorOfLayer = 256;
+/// White on a dark ground, black on a light one. Layers have it for which nobody has chosen another.
+constexpr int kPlainColor = 7;
 /// The flag of a block that stands for the drawing in another file.
 constexpr int kOtherDrawing = 4;
+/// The comment that our own files begin with.
+constexpr std::string_view kOwnWriter = "Morvane Dxf writer for NYX";
 
 } // namespace nyxsdk_cm_infra::dxf

@@ -122,10 +122,16 @@ private:
     /// Prepares the place of an entity, which stays empty until GetShape is called.
     void BeginEntity(KDxfBlock& block, bool isFace);
     KDxfShape& GetShape(KDxfBlock& block, const KStyle& style);
-    static KDxfShape::KFace MakeFace(const KStyle& style)
+    KDxfShape::KFace MakeFace(const KStyle& style) const
     {
         const bool isOfLayer = style.color == 0 || style.color == kColorOfLayer;
-        return {{}, 0, style.color, isOfLayer ? style.layer : nullptr};
+        return {{}, 0, style.color, isOfLayer && !IsPlain(*style.layer) ? style.layer : nullptr};
+    }
+    /// Whether the color of the layer says nothing. In our own files the entities hold the colors of
+    /// materials, but other programs want one for each layer.
+    bool IsPlain(const KDxfLayer& layer) const
+    {
+        return mIsOwnFile && std::abs(layer.color.value_or(0)) == kPlainColor;
     }
 
     KLineReader& mLines;
@@ -133,6 +139,7 @@ private:
     EState mState = eGood;
     int mCode = eType;
     std::string_view mValue;
+    bool mIsOwnFile = false;
 
     std::string mLayerName;                   // the last one that an entity named
     KDxfLayer* mLayer = &mDrawing.layers[""]; // of that name
@@ -197,7 +204,9 @@ bool KParser::Parse(KString& message)
 bool KParser::ReadSections()
 {
     bool hasEntities = false, hasBlocks = false;
-    for (SkipRecord(); mState == eGood && !IsAt("EOF");) {
+    while (NextGroup())
+        mIsOwnFile |= mCode == eComment && mValue == kOwnWriter;
+    while (mState == eGood && !IsAt("EOF")) {
         const bool isSection = IsAt("SECTION");
         if (!NextGroup())
             continue;

@@ -32,7 +32,6 @@ using Material = KNyxSurfaceMaterial;
 
 // clang-format off
 constexpr const char* kHeader =
-    "999\nMorvane Dxf writer for NYX\n"
     "  0\nSECTION\n  2\nHEADER\n"
     "  9\n$DRAFVER\n  1\nAC1008\n"
     "  9\n$UCSORG\n 10\n0.0\n 20\n0.0\n 30\n0.0\n"
@@ -48,6 +47,7 @@ constexpr const char* kLineTypes =
 constexpr std::string_view kOrigin = " 10\n0.0\n 20\n0.0\n 30\n0.0\n";
 constexpr int kNoColor = 0;
 constexpr size_t kMostParts = 32767; // of each kind in a polyface mesh: other programs number them in 16 bits
+constexpr size_t kLongestName = 31;  // of a layer, in other programs
 
 int GetColor(const Material* material)
 {
@@ -80,7 +80,7 @@ public:
         : mOut(out), mBaker(baker), mHasDxfAxes(hasDxfAxes)
     {}
     void Write(KNyxNode& root);
-    KString DescribeLosses() const { return mLostTextures.GetLine() + mShownNodes.GetLine(); }
+    KString DescribeLosses() const { return mLostTextures.GetLine() + mCutNames.GetLine(); }
 
 private:
     using KPolygon = KBakedMesh::KPolygon;
@@ -135,12 +135,12 @@ private:
     std::unordered_map<const KNyxNode*, KLayer> mLayers;
     std::set<const Material*> mMaterials;
     KNotice mLostTextures{kLostTexturesText};
-    KNotice mShownNodes{kShownNodesText};
+    KNotice mCutNames{"Cut to 31 letters: names of layers"};
 };
 
 void KDrawingWriter::Write(KNyxNode& root)
 {
-    mOut << kHeader << "  0\nSECTION\n  2\nTABLES\n";
+    mOut << "999\n" << kOwnWriter << '\n' << kHeader << "  0\nSECTION\n  2\nTABLES\n";
     if (root.GetChildCount() > 0 || root.GetGeometry()) {
         mOut << kLineTypes;
         WriteLayerTable(root);
@@ -174,28 +174,36 @@ void KDrawingWriter::WriteLayerTable(KNyxNode& root)
         WritePair(eType, "LAYER");
         WritePair(eName, layer.name);
         WritePair(eFlags, 0);
-        // A layer is hidden by the sign of its color.
-        WritePair(eColor, node->GetVisibility() ? layer.color : -layer.color);
-        if (!node->GetVisibility() && layer.color == kNoColor)
-            mShownNodes.Add(node->GetName());
+        // A layer is hidden by the sign of its color. Other programs refuse a drawing with the color 0 here.
+        const int color = layer.color == kNoColor ? kPlainColor : layer.color;
+        WritePair(eColor, node->GetVisibility() ? color : -color);
         WritePair(eLineType, "CONTINUOUS");
     }
     WritePair(eType, "ENDTAB");
 }
 
-/// Renaming leaves the colons of namespaces, and does not reach the objects of other documents. Other
-/// programs refuse a drawing with such a name, with an empty one, or with one layer twice.
+/// Other programs refuse a drawing whose layers have other letters in their names, long names or none, or one
+/// name twice. Renaming leaves the colons of namespaces, and does not reach the objects of other documents.
 KString KDrawingWriter::MakeLayerName(const KNyxNode& node)
 {
     KString name = *node.GetName() ? node.GetName() : "0";
     auto isRefused = [](char c) {
-        return IsAsciiSpace(c) || std::string_view("<>/\\\":;?*|,=`").find(c) != std::string_view::npos;
+        return !IsAsciiLetter(c) && !IsAsciiDigit(c) && c != '_' && c != '-' && c != '$';
     };
     std::replace_if(name.Buffer(), name.Buffer() + name.GetLen(), isRefused, '_');
-    if (mNames.Find(name, KUniqueNames::eAnyCase))
-        return mNames.AddNumbered(name, "_", KUniqueNames::eAnyCase);
-    mNames.Add(name);
-    return name;
+
+    KString unique = name.Left(kLongestName);
+    if (!mNames.Find(unique, KUniqueNames::eAnyCase)) {
+        mNames.Add(unique);
+    } else {
+        size_t length = kLongestName - 2; // leaves room for "_1"
+        do
+            unique = mNames.AddNumbered(name.Left(length--) + "_", "", KUniqueNames::eAnyCase);
+        while (unique.GetLen() > kLongestName);
+    }
+    if (!unique.View().starts_with(name.View()))
+        mCutNames.Add(node.GetName());
+    return unique;
 }
 
 void KDrawingWriter::BeginRecord(std::string_view type, const KLayer& layer, int color)

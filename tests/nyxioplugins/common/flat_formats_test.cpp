@@ -173,7 +173,8 @@ TEST_F(FlatFormats, TellWhatTheyLack)
     ForEachFormat([&](const std::string& name) {
         ASSERT_TRUE(Export(name)) << mError;
         EXPECT_THAT(mMessage, HasSubstr("default attribute alone: nodes (1): \"square\"\n"));
-        EXPECT_THAT(mMessage, HasSubstr("nodes that are hidden (1): \"spare\"\n"));
+        EXPECT_EQ(mMessage.find("nodes that are hidden (1): \"spare\"\n") == mMessage.npos,
+                  name.ends_with("dxf")); // which hides them
         EXPECT_THAT(mMessage, HasSubstr("Not written: vertex colors (1): \"square\"\n"
                                         "Not written: further texture coordinates (1): \"square\"\n"));
         EXPECT_THAT(mMessage, HasSubstr("(1): \"Tür\"\n"));

@@ -13,7 +13,9 @@
 #include <random>
 
 using std::string;
+using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
 
 namespace
 {
@@ -49,6 +51,14 @@ protected:
         for (string word; text >> word;)
             words += word + " ";
         return words;
+    }
+
+    /// A line for each, with layer, color and corners.
+    string FacesOfAnotherReader(const char* name) const
+    {
+        const string command = "/usr/bin/python3 tests/nyxioplugins/dxf/check_file.py " + mFolder / name +
+                               " >" + mFolder / "faces";
+        return std::system(command.c_str()) == 0 ? Get("faces") : "refused";
     }
 
     /// Each node with its count of points, its polygons with their materials, and its children.
@@ -167,11 +177,13 @@ TEST_F(Dxf, EntitiesBecomeFaces)
              "62 256 0 SEQEND 0 POLYLINE 62 1 " + kVertices + face + kTriangle,
          "next:6/210c3/210c0/210c3/543c1/210c3"},
         {"0 POLYLINE " + kVertices + face + "74 1 " + face + "72 1 " + face + "73 0 ", ":3/0210"},
+        {kTriangle + "8 white ", "white:3/012c7"},
         {"0 POLYLINE 8 a " + kTriangle + "8 b 999 " + string(5000, 'x') + " ", "a:0 b:3/012"},
     };
     const string tables =
         Section("HEADER", "1 EOF ") +
-        Section("TABLES", "0 TABLE 2 LAYER 0 LAYER 2 OFF 62 -3 0 LAYER 2 next 62 3 0 ENDTAB ");
+        Section("TABLES",
+                "0 TABLE 2 LAYER 0 LAYER 2 OFF 62 -3 0 LAYER 2 next 62 3 0 LAYER 2 white 62 7 0 ENDTAB ");
     for (const auto& [entities, tree] : cases) {
         ASSERT_TRUE(ReadWords(tables + Section("ENTITIES", entities))) << tree;
         EXPECT_EQ(Tree() + mMessage, tree);
@@ -332,12 +344,50 @@ TEST_F(Dxf, AnotherReaderFindsTheSameTriangles)
     ASSERT_TRUE(Export("first.dxf"));
     EXPECT_THAT(mMessage, HasSubstr("Not written: curves"));
     ASSERT_TRUE(Import("first.dxf") && Export("a.nyx") && Import("a.nyx") && Export("second.dxf"));
-    for (const char* name : {"first.dxf", "second.dxf"}) {
-        const string command = "/usr/bin/python3 tests/nyxioplugins/dxf/check_file.py " + mFolder / name +
-                               " >" + mFolder / "faces";
-        ASSERT_EQ(std::system(command.c_str()), 0);
-        EXPECT_EQ(Get("faces"), "n_a_b 5 3,-3,3 5,-3,2 1,-3,2\nn_a_b_1 5 4,0,4 4,0,0 0,0,0\n");
+    for (const char* name : {"first.dxf", "second.dxf"})
+        EXPECT_EQ(FacesOfAnotherReader(name), "n_a_b 5 3,-3,3 5,-3,2 1,-3,2\nn_a_b_1 5 4,0,4 4,0,0 0,0,0\n");
+}
+
+TEST_F(Dxf, OtherProgramsTakeAllLayers)
+{
+    const string wall = "Inner wall of the third floor", cut = "Inner_wall_of_the_third_floor";
+    std::vector<string> names = {"Tür", "white", wall + " east", "INNER_WALL_OF_THE_THIRD_FLOOR_E", cut};
+    for (int i = 1; i <= 10; ++i)
+        names.push_back(wall + " west " + std::to_string(i));
+    for (const string& name : names) {
+        KNyxMesh* mesh = KNyxMesh::Create(mManager, "");
+        for (int i = 0; i < 3; ++i)
+            mesh->SetControlPointAt({double(i), double(i == 1), 0}, i);
+        mesh->SetPolygons(std::vector{0, 1, ~2});
+        Make(name.c_str(), mScene->GetRootNode())->SetNodeAttribute(mesh);
     }
+    KNyxScene::Create(mManager, "")->AddMember(Node("Tür")); // which is still in the tree of this one
+    Node("Tür")->SetVisibility(false);
+    auto* white = KNyxSurfaceLambert::Create(mScene, "");
+    white->GetDiffuseColor().Set({1, 1, 1});
+    white->GetDiffuseFactor().Set(1);
+    Node("white")->AddMaterial(white);
+    ASSERT_TRUE(Export("out.dxf"));
+    EXPECT_THAT(mMessage, HasSubstr("Cut to 31 letters: names of layers (12): \"" + cut + "_east\", "));
+    EXPECT_THAT(mMessage, Not(HasSubstr("hidden")));
+
+    std::istringstream lines(FacesOfAnotherReader("out.dxf"));
+    std::vector<string> layers;
+    for (string line; std::getline(lines, line);)
+        layers.push_back(line.substr(0, line.find(' ')));
+    EXPECT_EQ(layers.size(), names.size());
+    EXPECT_EQ(std::set(layers.begin(), layers.end()).size(), names.size());
+    layers.resize(6);
+    EXPECT_THAT(layers,
+                ElementsAre("T__r", "white", cut + "_e", "INNER_WALL_OF_THE_THIRD_FLOOR_1", cut, cut + "_w"));
+
+    ASSERT_TRUE(Import("out.dxf"));
+    const string tree = Tree();
+    EXPECT_THAT(tree, HasSubstr("T__r!:3/012 white:3/012c7"));
+    EXPECT_EQ(mScene->GetSrcObjectCount<KNyxSurfaceMaterial>(), 1);
+    ASSERT_TRUE(Export("out.dxf") && Import("out.dxf"));
+    EXPECT_EQ(mMessage, "");
+    EXPECT_EQ(Tree(), tree);
 }
 
 TEST_F(Dxf, LargeMeshesAreWrittenInPieces)
