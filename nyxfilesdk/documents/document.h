@@ -97,7 +97,7 @@ public:
     void FillTakeNameArray(KArrayTemplate<KString*>& names) const;
     /// Null when nothing was set for that take. The information stays when the take is removed.
     KNyxTakeInfo* GetTakeInfo(const KString& name) const;
-    /// Keeps a copy. False when no member has such a take.
+    /// Keeps a copy, whose spans count for the stack of that name, too. False when no member has such a take.
     bool SetTakeInfo(const KNyxTakeInfo& info);
 
     /// Gives a video to each texture and to each node with a light that name a file and have none.

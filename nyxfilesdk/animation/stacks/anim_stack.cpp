@@ -1,6 +1,7 @@
 #include "nyxfilesdk/animation/stacks/anim_stack.h"
 
 #include "nyxfilesdk/animation/takes/take_info.h"
+#include "nyxfilesdk/documents/document.h"
 #include "nyxfilesdk/objects/properties/property_table.h"
 #include "nyxfilesdk/utilities/images/thumbnail.h"
 
@@ -39,16 +40,26 @@ KNyxObject* KNyxAnimStack::Clone(KNyxObject* container, ECloneType type) const
     return CloneObject(*this, container, type);
 }
 
+static KNyxTakeInfo* FindTake(const KNyxAnimStack& stack)
+{
+    const KNyxDocument* document = stack.GetDocument();
+    return document ? document->GetTakeInfo(stack.GetName()) : nullptr;
+}
+
 void KNyxAnimStack::SetLocalTimeSpan(const KTimeSpan& span)
 {
     LocalStart.Set(span.GetStart());
     LocalStop.Set(span.GetStop());
+    if (KNyxTakeInfo* take = FindTake(*this))
+        take->mLocalTimeSpan = span;
 }
 
 void KNyxAnimStack::SetReferenceTimeSpan(const KTimeSpan& span)
 {
     ReferenceStart.Set(span.GetStart());
     ReferenceStop.Set(span.GetStop());
+    if (KNyxTakeInfo* take = FindTake(*this))
+        take->mReferenceTimeSpan = span;
 }
 
 KNyxThumbnail* KNyxAnimStack::GetTakeThumbnail() const { return mThumbnail; }

@@ -26,6 +26,9 @@ public:
     KNyxTypedProperty<KTime> ReferenceStart;
     KNyxTypedProperty<KTime> ReferenceStop;
 
+    // Setting a span also sets that of the take with the stack's name, which counts in files. Setting the
+    // properties alone does not.
+
     KTimeSpan GetLocalTimeSpan() const { return {LocalStart.Get(), LocalStop.Get()}; }
     void SetLocalTimeSpan(const KTimeSpan& span);
     KTimeSpan GetReferenceTimeSpan() const { return {ReferenceStart.Get(), ReferenceStop.Get()}; }

@@ -342,7 +342,10 @@ void KStacksAsTakes::AddStacks(KSpans& keys)
         if (KNyxTakeInfo* known = mDocument.FindTakeInfo(take.mName)) {
             if (take.mName == stacks[i]->GetName()) {
                 *known = DescribeStack(*stacks[i], mDocument);
-                mDescribedStacks.Describe(*stacks[i], *known);
+                KNyxTakeInfo own = DescribeStack(*stacks[i]); // keeps its description and thumbnail
+                own.mLocalTimeSpan = known->mLocalTimeSpan;
+                own.mReferenceTimeSpan = known->mReferenceTimeSpan;
+                mDescribedStacks.Describe(*stacks[i], own);
             }
             continue;
         }

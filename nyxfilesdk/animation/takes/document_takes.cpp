@@ -119,10 +119,15 @@ void SetDescription(KNyxAnimStack& stack, const KNyxTakeInfo& info)
 {
     if (stack.Description.Get() != info.mDescription)
         stack.Description.Set(info.mDescription);
-    if (stack.GetLocalTimeSpan() != info.mLocalTimeSpan)
-        stack.SetLocalTimeSpan(info.mLocalTimeSpan);
-    if (stack.GetReferenceTimeSpan() != info.mReferenceTimeSpan)
-        stack.SetReferenceTimeSpan(info.mReferenceTimeSpan);
+    // SetLocalTimeSpan would also set the length of the take.
+    if (stack.GetLocalTimeSpan() != info.mLocalTimeSpan) {
+        stack.LocalStart.Set(info.mLocalTimeSpan.GetStart());
+        stack.LocalStop.Set(info.mLocalTimeSpan.GetStop());
+    }
+    if (stack.GetReferenceTimeSpan() != info.mReferenceTimeSpan) {
+        stack.ReferenceStart.Set(info.mReferenceTimeSpan.GetStart());
+        stack.ReferenceStop.Set(info.mReferenceTimeSpan.GetStop());
+    }
     stack.SetTakeThumbnail(info.GetTakeThumbnail());
 }
 

@@ -319,31 +319,43 @@ TEST_P(Clips, KeepTheShapeOfTheirCurves)
 
 TEST_P(Clips, AreAsLongAsTheyWereTrimmedTo)
 {
-    const KTimeSpan trimmed(0, 5);
     AddKeys(*AddNode("ball")->LclTranslation.GetKFCurveNode(true, "walk")->Get(0)->FCurveGet(), {1, 2});
     mScene = ThereAndBack(); // with a stack that tells its length
     KNyxScene* const original = mScene;
-    for (const bool isKnown : {true, false}) {
-        mFormat = kBinary7;
-        mScene = original;
-        mScene = ThereAndBack();
-        if (isKnown) {
+    for (int source : {kBinary6, kBinary7}) {
+        for (const char* calls : {"S", "T", "ST", "TS"}) { // by the stack, by the take
+            SCOPED_TRACE(testing::Message() << calls << source);
+            mScene = original;
+            mScene = SaveAndOpen(source);
+            auto* stack = mScene->GetSrcObject<KNyxAnimStack>();
+            stack->Description.Set("its own");
             KNyxTakeInfo info;
             info.mName = "walk";
-            info.mLocalTimeSpan = trimmed;
-            mScene->CreateTake("walk");
-            EXPECT_TRUE(mScene->SetTakeInfo(info));
-        } else {
-            mScene->GetSrcObject<KNyxAnimStack>()->SetLocalTimeSpan(trimmed);
-        }
-        for (int format : {kBinary6, kBinary7}) {
-            mFormat = format;
-            Export(mScene);
-            const KNyxObjectPtr<KNyxImporter> importer(KNyxImporter::Create(mManager, ""));
-            ASSERT_TRUE(importer->Initialize(mPath.c_str()) && importer->GetTakeCount() == 1);
-            EXPECT_EQ(importer->GetTakeInfo(0)->mLocalTimeSpan, trimmed) << isKnown << format;
-            EXPECT_EQ(Import()->GetSrcObject<KNyxAnimStack>()->GetLocalTimeSpan(), trimmed)
-                << isKnown << format;
+            info.mDescription = "of the take";
+            for (const char call : std::string_view(calls)) {
+                info.mLocalTimeSpan = {0, info.mLocalTimeSpan.GetStop() + 5};
+                info.mReferenceTimeSpan = {1, info.mLocalTimeSpan.GetStop()};
+                if (call == 'T') {
+                    EXPECT_TRUE(mScene->SetTakeInfo(info));
+                    continue;
+                }
+                stack->SetLocalTimeSpan(info.mLocalTimeSpan);
+                stack->SetReferenceTimeSpan(info.mReferenceTimeSpan);
+            }
+            for (int format : {kBinary5, kBinary6, kBinary7}) {
+                mFormat = format;
+                Export(mScene);
+                const KNyxObjectPtr<KNyxImporter> importer(KNyxImporter::Create(mManager, ""));
+                ASSERT_TRUE(importer->Initialize(mPath.c_str()) && importer->GetTakeCount() == 1);
+                EXPECT_EQ(importer->GetTakeInfo(0)->mLocalTimeSpan, info.mLocalTimeSpan) << format;
+                EXPECT_EQ(importer->GetTakeInfo(0)->mReferenceTimeSpan, info.mReferenceTimeSpan) << format;
+                const auto* copy = Import()->GetSrcObject<KNyxAnimStack>();
+                if (!copy && format == kBinary5) // which has no stacks
+                    continue;
+                EXPECT_EQ(copy->GetLocalTimeSpan(), info.mLocalTimeSpan) << format;
+                EXPECT_EQ(copy->GetReferenceTimeSpan(), info.mReferenceTimeSpan) << format;
+                EXPECT_TRUE(copy->Description.Get() == "its own" || format == kBinary7);
+            }
         }
     }
 }
