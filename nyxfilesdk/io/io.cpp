@@ -18,7 +18,10 @@ bool KNyxIO::IsAtWork() const { return KNyxObjectInternal::Of(const_cast<KNyxIO&
 
 bool KNyxIO::RefuseAtWork()
 {
-    return IsAtWork() && !Fail(eUnidentifiedError, "It is at work on another file: make a new one");
+    if (IsAtWork())
+        return !Fail(eUnidentifiedError, "It is at work on another file: make a new one");
+    mError.ClearLastError();
+    return false;
 }
 
 bool KNyxIO::Initialize(const char* fileName)

@@ -139,6 +139,28 @@ TEST_F(ImportExport, ReadsADocument)
     EXPECT_EQ(mImporter->GetLastErrorID(), 10);
 }
 
+TEST_F(ImportExport, ForgetsAnErrorWithTheNextFile)
+{
+    KNyx* none = nullptr;
+    const KString good = (mFolder / "good").c_str(), bad = (mFolder / "no/folder").c_str();
+    mImporter->SetFileFormat(kHost);
+    mExporter->SetFileFormat(kHostWriter);
+    const std::tuple<KNyxIO*, bool, std::function<bool()>> calls[] = {
+        {mImporter, false, [&] { return mImporter->Initialize(Store("cannot open")); }},
+        {mImporter, true, [&] { return mImporter->Initialize(Store("House")); }},
+        {mImporter, false, [&] { return mImporter->Import(mDocument, nullptr, none); }},
+        {mImporter, true, [&] { return mImporter->Import(mDocument); }},
+        {mExporter, false, [&] { return mExporter->Initialize(bad) && mExporter->Export(mDocument); }},
+        {mExporter, true, [&] { return mExporter->Initialize(good); }},
+        {mExporter, false, [&] { return mExporter->Export(nullptr); }},
+        {mExporter, true, [&] { return mExporter->Export(mDocument); }},
+    };
+    for (const auto& [io, isDone, call] : calls) {
+        EXPECT_EQ(call(), isDone);
+        EXPECT_EQ(io->GetLastErrorID() == KNyxIO::eNoError, isDone) << io->GetLastErrorString();
+    }
+}
+
 TEST_F(ImportExport, ReadsAStreamThroughAFileThatGoesAgain)
 {
     std::string text(1 << 20, 'x'); // several blocks
@@ -260,7 +282,6 @@ TEST_F(ImportExport, WritesADocument)
         const KString name = *row.name ? KString((mFolder / row.name).c_str()) : KString();
         mExporter->Initialize(name);
         mDocument->SetName(row.content);
-        mExporter->GetError().ClearLastError();
         EXPECT_EQ(mExporter->Export(mDocument), row.isWritten) << row.name;
         EXPECT_EQ(mExporter->GetLastErrorID(), row.error) << row.name;
         EXPECT_STREQ(mExporter->GetLastErrorString(), row.text);
