@@ -536,7 +536,8 @@ KString KNyxObject::GetNameOnly() const
         return KString(name);
     // "HLVRAssetReferences" does not lie in the namespace "HLVRAsset".
     char separator = name[nameSpace.size()];
-    bool isPartOfName = IsAsciiLetter(separator) || IsAsciiDigit(separator) || separator < 0;
+    bool isPartOfName =
+        IsAsciiLetter(separator) || IsAsciiDigit(separator) || (unsigned char)separator >= 0x80;
     return KString(isPartOfName ? name : name.substr(nameSpace.size() + 1));
 }
 

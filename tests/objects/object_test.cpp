@@ -73,6 +73,7 @@ TEST_F(Object, Names)
                               {"xx", "ns:Leg", "ns:Leg"},
                               {"ns", "ns", "ns"},
                               {"HLVRAsset", "HLVRAssetReferencesVersion3.0", "HLVRAssetReferencesVersion3.0"},
+                              {"T", "Tür", "Tür"},
                               {"a:b", "a:b:Leg", "Leg"}};
     for (auto [nameSpace, name, expected] : cases) {
         object->SetNameSpace(nameSpace);
