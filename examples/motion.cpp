@@ -4,6 +4,7 @@
 #include <nyxsdk.h>
 
 #include <cstdio>
+#include <vector>
 
 using namespace nyxsdk_cm_infra;
 
@@ -16,14 +17,19 @@ void PrintMotion(KNyxScene* scene)
     if (!scene->GetRootNode()->GetAnimationInterval(start, stop))
         return;
     std::printf("%s\n", scene->GetCurrentTakeName());
+    // All nodes for one time, then the next time: what a node inherits is kept until the time changes.
+    std::vector<std::vector<KNyxVector4>> places(size_t(scene->GetNodeCount()));
     const KTime step(KTime::kTicksPerSecond / 4);
-    for (int i = 0; i < scene->GetNodeCount(); ++i) {
-        std::printf("  %s:", scene->GetNode(i)->GetName());
-        for (KTime time = start; time <= stop; time += step) {
+    for (KTime time = start; time <= stop; time += step) {
+        for (int i = 0; KNyxNode* node = scene->GetNode(i); ++i) {
             // The whole matrix is there; an engine would also ask for GetQ and GetS.
-            const KNyxVector4 place = scene->GetNode(i)->GetGlobalFromCurrentTake(time).GetT();
-            std::printf(" (%.3g, %.3g, %.3g)", place[0], place[1], place[2]);
+            places[size_t(i)].push_back(node->GetGlobalFromCurrentTake(time).GetT());
         }
+    }
+    for (int i = 0; const KNyxNode* node = scene->GetNode(i); ++i) {
+        std::printf("  %s:", node->GetName());
+        for (const KNyxVector4& place : places[size_t(i)])
+            std::printf(" (%.3g, %.3g, %.3g)", place[0], place[1], place[2]);
         std::printf("\n");
     }
 }
