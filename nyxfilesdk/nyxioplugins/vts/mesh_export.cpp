@@ -487,6 +487,8 @@ KRecord<meshvts> vts::ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix ma
     const bool hasUVs = hasTextures && !isProjected && !baked.uvs.empty();
     if (!(std::fabs(KgeRMatrixDeterminant(matrix)) >= 1e-6)) // no reader could bring the points back
         matrix.SetIdentity();
+    else if (KgeRMatrixDeterminant(matrix) < 0) // for such a one, readers mirror the points
+        KgeVectorScale(matrix[0], matrix[0], -1);
     std::optional<KFaces> made;
     if (mayFit) {
         BringNear(state, node, baked, matrix);

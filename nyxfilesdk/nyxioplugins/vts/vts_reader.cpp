@@ -189,6 +189,15 @@ bool ImportHierarchy(KImport& import, uint32_t kind)
     return true;
 }
 
+/// Whether the matrix mirrors the mesh and the keys of its node do not. Then its points are mirrored along x.
+bool IsMirroredInItself(const meshvts& mesh, const kfmeshvts& motion)
+{
+    const auto getAxis = [m = mesh.locmatrix](int i) { return KNyxVector4(m[i], m[i + 1], m[i + 2]); };
+    const pointvts scaling = motion.nsclkeys > 0 ? motion.scales[0] : pointvts{1, 1, 1};
+    return getAxis(0).CrossProduct(getAxis(3)).DotProduct(getAxis(6)) < 0 &&
+           !(scaling.x * scaling.y * scaling.z < 0);
+}
+
 /// Makes the attributes of the file's objects, and finds the nodes that have them.
 class KObjectImport
 {
@@ -207,8 +216,10 @@ public:
             Add(OBJECT_NODE_TAG, record->name, mesh);
             if (mesh && record->ishidden)
                 mImport.hiddenMeshes.Add(mImport.GetName(record->name));
-            if (mHasDefaultNode) // nothing would bring the points back; a singular matrix is the identity
+            if (!mNode->chunk) // nothing would bring the points back; a singular matrix is the identity
                 std::ranges::fill(record->locmatrix, 0.0f);
+            else if (IsMirroredInItself(*record, *mNode->mesh))
+                std::ranges::transform(std::span(record->locmatrix, 3), record->locmatrix, std::negate());
             mReader.ConvertMeshVTStoNY(record, mesh);
         });
     }
@@ -267,9 +278,9 @@ private:
             object.targetMarker = KNyxMarker::Create(&mManager, "");
         auto& [nodes, objectCount] = mNamesakes[{kind, name}];
         const size_t place = objectCount++;
-        mHasDefaultNode = place >= nodes.size();
-        if (mHasDefaultNode)
+        if (place >= nodes.size())
             nodes.emplace_back(&AddNode(mImport, kind, nullptr))->name = name;
+        mNode = nodes[place];
         for (KImport::KNode* node : std::span(nodes).subspan(place, place == 0 ? nodes.size() : 1))
             node->object = &object;
         return object;
@@ -279,7 +290,7 @@ private:
     KNyxSdkManager& mManager;
     KImport& mImport;
     std::map<KImport::KKey, KNamesakes> mNamesakes;
-    bool mHasDefaultNode = false; // the object added last
+    const KImport::KNode* mNode = nullptr; // the first of the object added last
 };
 
 } // namespace

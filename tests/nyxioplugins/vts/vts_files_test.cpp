@@ -506,6 +506,39 @@ TEST_F(VtsFiles, TakeNamesOfUpTo512Letters)
     EXPECT_THAT(mError, HasSubstr("corrupted"));
 }
 
+/// They have a mirrored matrix and no such scaling in the keys. Our older files have it in both.
+TEST_F(VtsFiles, MirrorMeshesAsOtherProgramsDo)
+{
+    TurnOff(READ_OPTION("Rescaling"));
+    TurnOff(WRITE_OPTION("Rescaling"));
+    for (const float scaling : {1.0f, -1.0f}) {
+        PutMesh([&](meshvts& mesh, databasevts* db) {
+            std::ranges::copy(std::array{-1, 0, 0, 0, 1, 0, 0, 0, 1, 5, 0, 0}, mesh.locmatrix);
+            keyheadervts key = {};
+            pointvts place = {5, 0, 0}, size = {scaling, 1, 1};
+            const kfmeshvts node = {.name = "default",
+                                    .nposkeys = 1,
+                                    .poskeys = &key,
+                                    .positions = &place,
+                                    .nsclkeys = 1,
+                                    .sclkeys = &key,
+                                    .scales = &size};
+            PutObjectMotionvts(db, &node);
+        });
+        for (const char* name : {"in.vts", "out.vts"}) {
+            ASSERT_TRUE(Import(name)) << mError;
+            EXPECT_THAT(Three(Node()->GetGlobalFromCurrentTake(0).MultT(Mesh()->GetControlPoints()[0])),
+                        IsNear({1, 3, -2}))
+                << name << scaling;
+            ASSERT_TRUE(Export("out.vts")) << mError;
+        }
+        const std::string bytes = Get("out.vts"), head = vts_bytes::Words(MESH_MATRIX) + vts_bytes::Long(54);
+        float matrix[12];
+        std::memcpy(matrix, bytes.data() + bytes.find(head) + head.size(), sizeof(matrix));
+        EXPECT_GT(matrix[0] * matrix[4] * matrix[8], 0) << scaling;
+    }
+}
+
 TEST_F(VtsFiles, DoublePointsOnlyAtSeams)
 {
     KNyxMesh* mesh = AddSquare("default")->GetMesh();
