@@ -107,11 +107,10 @@ KRecord<materialvts> ConvertMaterial(KExport& state, KLook look);
 /// Puts the mesh's materials into the database. The matrix is the node's local one.
 KRecord<meshvts> ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix matrix, const char* name);
 
-/// Where readers put a node at frame 0: each inherits the scaling above it along its own axes.
+/// Where readers put a node at frame 0: they know plain matrices alone.
 struct KPlace
 {
-    KNyxXMatrix rotation, matrix;
-    KNyxVector4 scaling{1, 1, 1};
+    KNyxXMatrix matrix;
     bool isScaled = false; // by any node on the way, even if all together make up for each other
     int64_t turnCount = 1; // of the frames in which nodes on the way are turned or scaled
 };

@@ -76,6 +76,14 @@ struct KChannels
 /// A node's local transform, with its limits, pivots, offsets and further rotations worked in.
 struct KSample
 {
+    KNyxXMatrix GetMatrix() const
+    {
+        KNyxXMatrix matrix;
+        KgeMatrixScaleRows(matrix, rotation, scaling);
+        KgeMatrixSetT(matrix, translation);
+        return matrix;
+    }
+
     KNyxVector4 translation;
     KNyxXMatrix rotation;
     KNyxVector4 scaling;
@@ -248,16 +256,10 @@ KPlace vts::PlaceBelow(const KExport& state, const KPlace& parent, KNyxNode& nod
 {
     KSampler sampler(state, node);
     const KSample sample = sampler(0);
-    KPlace place{parent.rotation * sample.rotation,
-                 {},
-                 parent.scaling * sample.scaling,
-                 parent.isScaled || !(sample.scaling == KNyxVector4(1, 1, 1)),
-                 parent.turnCount};
+    KPlace place{parent.matrix * sample.GetMatrix(),
+                 parent.isScaled || !(sample.scaling == KNyxVector4(1, 1, 1)), parent.turnCount};
     if (sampler.r.HasKeys() || sampler.s.HasKeys())
         place.turnCount = std::max(place.turnCount, state.GetPlan(node).frameCount);
-    KgeMatrixScaleRows(place.matrix, place.rotation, place.scaling);
-    const KNyxVector4 t = parent.matrix.MultT(sample.translation);
-    KgeMatrixSetT(place.matrix, t[0], t[1], t[2]);
     return place;
 }
 
@@ -272,10 +274,7 @@ bool vts::IsTurnedOrScaled(const KExport& state, KNyxNode& node)
 
 KNyxXMatrix vts::GetLocalMatrix(const KExport& state, KNyxNode& node)
 {
-    auto [translation, matrix, scaling] = KSampler(state, node)(0);
-    KgeMatrixScaleRows(matrix, matrix, scaling);
-    matrix.SetT(translation);
-    return matrix;
+    return KSampler(state, node)(0).GetMatrix();
 }
 
 KNyxXMatrix vts::GetGlobalMatrix(const KExport& state, KNyxNode& node, KTime time, EAim aim)

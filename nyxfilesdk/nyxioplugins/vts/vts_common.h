@@ -6,6 +6,8 @@
 #include "nyxfilesdk/nyxioplugins/common/notices.h"
 #include "nyxfilesdk/nyxioplugins/vts/vtsftk/vtsftk.h"
 
+#include <algorithm>
+
 namespace nyxsdk_cm_infra
 {
 
@@ -27,6 +29,13 @@ inline KTime GetFrameTime(int frame)
     KTime time;
     time.SetTime(0, 0, 0, frame, 0, KTime::eFrames30);
     return time;
+}
+
+/// Or mirrored. Below such a scaling, plain matrices differ from how nodes usually inherit.
+inline bool IsUneven(const KNyxVector4& scaling)
+{
+    const auto [low, high] = std::minmax({scaling[0], scaling[1], scaling[2]});
+    return !(high - low <= 1e-5 * low); // the numbers of a file are rounded
 }
 
 // In a scene y is up, in a file z.

@@ -14,6 +14,7 @@
 #include "nyxfilesdk/scene/attributes/marker.h"
 #include "nyxfilesdk/scene/conversion/material_converter.h"
 #include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/shading/surface_material.h"
 
@@ -196,6 +197,25 @@ bool IsMirroredInItself(const meshvts& mesh, const kfmeshvts& motion)
     const pointvts scaling = motion.nsclkeys > 0 ? motion.scales[0] : pointvts{1, 1, 1};
     return getAxis(0).CrossProduct(getAxis(3)).DotProduct(getAxis(6)) < 0 &&
            !(scaling.x * scaling.y * scaling.z < 0);
+}
+
+/// Files know plain matrices alone.
+void SetInheritTypes(const KImport& import)
+{
+    std::unordered_set<const KNyxNode*> uneven; // those that are ever scaled so, and all below them
+    for (const KImport::KNode& entry : import.nodes) {
+        for (uint32_t i = 0; entry.mesh && i < entry.mesh->nsclkeys; ++i) {
+            if (const auto [x, y, z] = entry.mesh->scales[i]; IsUneven({x, y, z}))
+                uneven.insert(entry.node);
+        }
+    }
+    for (KNyxNodeWalk walk(*import.top); KNyxNode* node = uneven.empty() ? nullptr : walk.Next();) {
+        if (!uneven.contains(node->GetParent()))
+            continue;
+        uneven.insert(node);
+        if (!node->GetTarget() || node->GetChildCount() > 0) // else it would not quite look at its target
+            node->SetTransformationInheritType(eRSrs);
+    }
 }
 
 /// Makes the attributes of the file's objects, and finds the nodes that have them.
@@ -418,6 +438,7 @@ bool KNyxReaderVTS::ImportScene(KNyxScene& scene)
         !ImportCameraHierarchy(scene) || !ImportMeshAnim() || !ImportOmnilightAnim() ||
         !ImportSpotlightAnim() || !ImportCameraAnim())
         return false;
+    SetInheritTypes(import);
     SetTimes(import, take);
     return true;
 }

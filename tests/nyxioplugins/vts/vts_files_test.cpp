@@ -13,6 +13,8 @@
 #include "tests/nyxioplugins/obj/obj_fixture.h"
 #include "tests/nyxioplugins/vts/vtsftk/chunk_bytes.h"
 
+#include <numbers>
+
 using testing::HasSubstr;
 using vts::GetFrameTime;
 
@@ -536,6 +538,37 @@ TEST_F(VtsFiles, MirrorMeshesAsOtherProgramsDo)
         float matrix[12];
         std::memcpy(matrix, bytes.data() + bytes.find(head) + head.size(), sizeof(matrix));
         EXPECT_GT(matrix[0] * matrix[4] * matrix[8], 0) << scaling;
+    }
+}
+
+TEST_F(VtsFiles, PlaceThingsByPlainMatrices)
+{
+    const struct
+    {
+        pointvts first, last; // scalings above a quarter turn
+        std::vector<double> place;
+        ETransformInheritType type;
+    } cases[] = {{{1, 1, 1}, {3, 3, 3}, {-6, 9, -3}, eRrSs},
+                 {{1, 2, 1}, {1, 2, 1}, {-2, 3, -2}, eRSrs},
+                 {{1, 1, 1}, {1, 2, 1}, {-2, 3, -2}, eRSrs},
+                 {{-1, 1, 1}, {-1, 1, 1}, {2, 3, -1}, eRSrs}};
+    TurnOff(READ_OPTION("Rescaling"));
+    for (const auto& [first, last, place, type] : cases) {
+        PutMesh([&](meshvts&, databasevts* db) {
+            keyheadervts keys[2] = {};
+            keys[1].frame = 10;
+            pointvts scales[] = {first, last};
+            kfrotkeyvts turn = {-std::numbers::pi_v<float> / 2, 0, 0, 1};
+            const kfmeshvts nodes[] = {
+                {.name = "group", .nsclkeys = 2, .sclkeys = keys, .scales = scales},
+                {.name = "default", .parent = "group", .nrotkeys = 1, .rotkeys = keys, .rotations = &turn}};
+            for (const kfmeshvts& node : nodes)
+                PutObjectMotionvts(db, &node);
+        });
+        ASSERT_TRUE(Import("in.vts")) << mError;
+        const KNyxXMatrix matrix = Node()->GetGlobalFromCurrentTake(GetFrameTime(10));
+        EXPECT_THAT(Three(matrix.MultT(Mesh()->GetControlPoints()[0])), IsNear(place));
+        EXPECT_EQ(Node()->InheritType.Get(), type);
     }
 }
 

@@ -269,7 +269,6 @@ TEST_F(VtsSaves, KeepSizesAndTellWhatMoves)
         Animate(Node("grows")->LclScaling, axis, 0, 1);
     Add("wide")->SetDefaultS({1, 3, 1});
     Add("turned", Node("wide"))->SetDefaultR({0, 0, 45});
-    Node("turned")->SetTransformationInheritType(eRSrs);
     Add("eye", Node("turned"), KNyxCamera::Create(mManager, ""))->SetDefaultT({10, 0, 0});
     const auto getCorner = [&](const char* name) {
         return Three(GetGlobal(name).MultT(Mesh(name)->GetControlPoints()[1]));
