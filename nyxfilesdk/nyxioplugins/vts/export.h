@@ -107,11 +107,13 @@ KRecord<materialvts> ConvertMaterial(KExport& state, KLook look);
 /// Puts the mesh's materials into the database. The matrix is the node's local one.
 KRecord<meshvts> ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix matrix, const char* name);
 
-/// Where readers put a node at frame 0: they know plain matrices alone.
+/// Where readers put a node: they know plain matrices alone.
 struct KPlace
 {
-    KNyxXMatrix matrix;
-    bool isScaled = false; // by any node on the way, even if all together make up for each other
+    KNyxXMatrix matrix;    // at frame 0
+    bool isScaled = false; // then, by any node on the way, even if all together make up for each other
+    bool isUneven = false; // scaled so, or mirrored, by any node on the way at any time
+    bool isSkewed = false; // by such a scaling, where the scene inherits it in another way
     int64_t turnCount = 1; // of the frames in which nodes on the way are turned or scaled
 };
 KPlace PlaceBelow(const KExport& state, const KPlace& parent, KNyxNode& node);

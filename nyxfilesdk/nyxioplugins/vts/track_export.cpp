@@ -66,6 +66,20 @@ struct KChannels
         return {values[0], values[1], values[2]};
     }
     bool HasKeys() const { return node; }
+    /// Whether the values ever pass the test.
+    template <class Test>
+    bool IsEver(Test test)
+    {
+        bool isEver = test((*this)(0));
+        const auto testKeys = [&](const KFCurve& curve) {
+            for (int i = 1; i < curve.KeyGetCount() && !isEver; ++i) // many have keys and stand still
+                isEver =
+                    curve.KeyGetValue(i) != curve.KeyGetValue(i - 1) && test((*this)(curve.KeyGetTime(i)));
+        };
+        if (node)
+            ForEachCurve(*node, nullptr, true, testKeys);
+        return isEver;
+    }
 
     KChannel channels[3];
     KFCurveNode* node = nullptr;
@@ -256,8 +270,13 @@ KPlace vts::PlaceBelow(const KExport& state, const KPlace& parent, KNyxNode& nod
 {
     KSampler sampler(state, node);
     const KSample sample = sampler(0);
-    KPlace place{parent.matrix * sample.GetMatrix(),
-                 parent.isScaled || !(sample.scaling == KNyxVector4(1, 1, 1)), parent.turnCount};
+    KPlace place = parent;
+    place.matrix = parent.matrix * sample.GetMatrix();
+    place.isScaled |= !(sample.scaling == KNyxVector4(1, 1, 1));
+    place.isUneven |= sampler.s.IsEver(IsUneven);
+    place.isSkewed |= parent.isUneven && node.InheritType.Get() == eRrSs &&
+                      (KgeAMatrixCompare(sample.rotation, KNyxXMatrix(), 1e-9) ||
+                       sampler.r.IsEver([first = sampler.r(0)](const KNyxVector4& r) { return r != first; }));
     if (sampler.r.HasKeys() || sampler.s.HasKeys())
         place.turnCount = std::max(place.turnCount, state.GetPlan(node).frameCount);
     return place;

@@ -166,21 +166,23 @@ void ChooseKind(KExport& state, KNyxNode& node, KNodePlan& plan)
 /// The file can't say that a node inherits scaling in another way. The points of its mesh make up for it.
 void FindSkew(KExport& state, const KPlace& parent, const KPlace& place, KNyxNode& node)
 {
-    if (!parent.isScaled)
+    if (!parent.isScaled && !place.isSkewed)
         return;
     if (!node.GetGeometry()) {
         const KNyxVector4 t = GetGlobalMatrix(state, node).GetT();
-        if ((place.matrix.GetT() - t).Length() > 1e-6 * std::max(t.Length(), 1.0))
+        if ((parent.isSkewed && parent.turnCount > 1) ||
+            (place.matrix.GetT() - t).Length() > 1e-6 * std::max(t.Length(), 1.0))
             state.movedNodes.Add(node.GetName());
         return;
     }
     if (Flattens(place.matrix))
         return;
     const KNyxXMatrix skew = InvertScaled(place.matrix) * GetGlobalMatrix(state, node);
-    if (!KgeAMatrixCompare(skew, KNyxXMatrix(), 1e-6))
-        return;
-    state.skews.emplace(&node, skew);
-    state.skewedMeshes.Add(node.GetName());
+    const bool isSkewed = KgeAMatrixCompare(skew, KNyxXMatrix(), 1e-6) != 0;
+    if (isSkewed)
+        state.skews.emplace(&node, skew);
+    if (isSkewed || (place.isSkewed && place.turnCount > 1))
+        state.skewedMeshes.Add(node.GetName());
 }
 
 /// Returns the nodes in the order of the walk.

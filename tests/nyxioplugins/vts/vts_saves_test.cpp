@@ -270,11 +270,15 @@ TEST_F(VtsSaves, KeepSizesAndTellWhatMoves)
     Add("wide")->SetDefaultS({1, 3, 1});
     Add("turned", Node("wide"))->SetDefaultR({0, 0, 45});
     Add("eye", Node("turned"), KNyxCamera::Create(mManager, ""))->SetDefaultT({10, 0, 0});
+    Add("wheel", Node("wide"), MakeTriangle());
+    Animate(Node("wheel")->LclRotation, "Z", 0, 90);
     const auto getCorner = [&](const char* name) {
         return Three(GetGlobal(name).MultT(Mesh(name)->GetControlPoints()[1]));
     };
     const std::vector<double> corner = getCorner("c");
     ASSERT_TRUE(Export("out.vts")) << mError;
+    EXPECT_THAT(mMessage,
+                HasSubstr("that a scaling above them skews, as they are at time 0 (2): \"c\", \"wheel\""));
     EXPECT_THAT(mMessage, HasSubstr("that a scaling above them moves, as they are at time 0 (1): \"eye\""));
     ASSERT_TRUE(Import("out.vts")) << mError;
     EXPECT_THAT(getCorner("c"), IsNear(corner));
