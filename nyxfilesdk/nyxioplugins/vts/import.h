@@ -66,6 +66,7 @@ struct KImport
 
     KOptions options;
     double scaleFactor = 1;
+    bool isOwnOldFile = false;
     fcolorvts ambientColor = {}, backgroundColor = {};
     KString folder;
     KNamedFiles files;

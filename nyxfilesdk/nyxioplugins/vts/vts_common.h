@@ -19,6 +19,10 @@ constexpr double kCentimetresPerInch = 2.54;
 constexpr const char* kReferenceNodeName = "Nyx_Root";
 constexpr const char* kDummyName = "$$$DUMMY"; // each node without an object is an instance of this
 constexpr const char* kTargetSuffix = ".Target";
+/// In the header of the keyframer. In our older files, which lack it, nodes inherit scaling as they usually
+/// do in a scene.
+constexpr const char* kFileMark = "Nyx";
+constexpr int kShadowMapSize = 500; // in all of our files
 constexpr const char* kAxes[] = {"X", "Y", "Z"};
 enum ETiling : int32_t { eTile = 1, eDecal = 2 };
 enum EKeyFlags : uint16_t { eHasTension = 1, eHasContinuity = 2, eHasBias = 4 };

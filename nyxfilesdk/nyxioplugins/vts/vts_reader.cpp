@@ -7,7 +7,7 @@
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/nyxioplugins/common/take_of_file.h"
 #include "nyxfilesdk/nyxioplugins/vts/import.h"
-#include "nyxfilesdk/nyxioplugins/vts/vtsftk/support.h"
+#include "nyxfilesdk/nyxioplugins/vts/vtsftk/chunks.h"
 #include "nyxfilesdk/objects/object_internal.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
@@ -58,6 +58,9 @@ void ReadSettings(KImport& import)
         import.scaleFactor *= settings->masterscale;
     if (settings && import.options.ambientLight)
         import.ambientColor = settings->ambientlight;
+    const vtsftk::KData<kfhdrdatavts> header{vtsftk::Find(import.database->topchunk, KFHDR)};
+    import.isOwnOldFile = settings && settings->shadowmapsize == kShadowMapSize && header &&
+                          vtsftk::TextOf(header->filename).empty();
     if (background)
         import.backgroundColor = background->solidcolor;
 }
@@ -438,7 +441,8 @@ bool KNyxReaderVTS::ImportScene(KNyxScene& scene)
         !ImportCameraHierarchy(scene) || !ImportMeshAnim() || !ImportOmnilightAnim() ||
         !ImportSpotlightAnim() || !ImportCameraAnim())
         return false;
-    SetInheritTypes(import);
+    if (!import.isOwnOldFile)
+        SetInheritTypes(import);
     SetTimes(import, take);
     return true;
 }

@@ -13,6 +13,7 @@
 #include "nyxfilesdk/nyxioplugins/common/format_steps.h"
 #include "nyxfilesdk/nyxioplugins/native/writing/temporary_members.h"
 #include "nyxfilesdk/nyxioplugins/vts/export.h"
+#include "nyxfilesdk/nyxioplugins/vts/vtsftk/lists.h"
 #include "nyxfilesdk/objects/missing_content.h"
 #include "nyxfilesdk/platform/file_system.h"
 #include "nyxfilesdk/scene/attributes/camera.h"
@@ -407,13 +408,17 @@ void PutSettings(KExport& state)
     const meshsetvts settings = {
         .masterscale = float(state.GetMasterScale()),
         .raybias = 3,
-        .shadowmapsize = 500,
+        .shadowmapsize = kShadowMapSize,
         .ambientlight = {clamp(ambient.mRed), clamp(ambient.mGreen), clamp(ambient.mBlue)}};
     PutMeshSetvts(state.database, &settings);
     if (state.background)
         PutBackgroundvts(state.database, &*state.background);
     const kfsetsvts keyframer = {{state.length, 0}, {}};
     PutKfSetsvts(state.database, &keyframer);
+    if (kfhdrdatavts* header = vtsftk::EditKeyframerHeader(state.database)) {
+        vtsftk::Free(header->filename);
+        header->filename = vtsftk::DuplicateText(kFileMark);
+    }
 }
 
 } // namespace

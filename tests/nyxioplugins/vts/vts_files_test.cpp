@@ -541,6 +541,7 @@ TEST_F(VtsFiles, MirrorMeshesAsOtherProgramsDo)
     }
 }
 
+/// Our older files alone mean how nodes usually inherit.
 TEST_F(VtsFiles, PlaceThingsByPlainMatrices)
 {
     const struct
@@ -548,13 +549,17 @@ TEST_F(VtsFiles, PlaceThingsByPlainMatrices)
         pointvts first, last; // scalings above a quarter turn
         std::vector<double> place;
         ETransformInheritType type;
+        uint16_t shadowMapSize = 512;
     } cases[] = {{{1, 1, 1}, {3, 3, 3}, {-6, 9, -3}, eRrSs},
                  {{1, 2, 1}, {1, 2, 1}, {-2, 3, -2}, eRSrs},
                  {{1, 1, 1}, {1, 2, 1}, {-2, 3, -2}, eRSrs},
-                 {{-1, 1, 1}, {-1, 1, 1}, {2, 3, -1}, eRSrs}};
+                 {{-1, 1, 1}, {-1, 1, 1}, {2, 3, -1}, eRSrs},
+                 {{1, 2, 1}, {1, 2, 1}, {-4, 3, -1}, eRrSs, vts::kShadowMapSize}};
     TurnOff(READ_OPTION("Rescaling"));
-    for (const auto& [first, last, place, type] : cases) {
+    for (const auto& [first, last, place, type, shadowMapSize] : cases) {
         PutMesh([&](meshvts&, databasevts* db) {
+            const meshsetvts settings = {.shadowmapsize = shadowMapSize};
+            PutMeshSetvts(db, &settings);
             keyheadervts keys[2] = {};
             keys[1].frame = 10;
             pointvts scales[] = {first, last};
