@@ -589,12 +589,13 @@ void KColladaExport::ExportEffect(const KMaterial& material)
     }
 }
 
-/// Its sid is the image's id: programs that look for an image there find one too.
+/// Each name has an ending of its own, since some programs follow them from one to the next as long as they
+/// can.
 void KColladaExport::ExportSampler(const KImage& image)
 {
     mOut.Open("newparam").Set("sid", image.name, "-surface").Open("surface").Set("type", "2D");
     mOut.Open("init_from").Text(image.name + "-image").Close(3);
-    mOut.Open("newparam").Set("sid", image.name, "-image").Open("sampler2D");
+    mOut.Open("newparam").Set("sid", image.name, "-sampler").Open("sampler2D");
     mOut.Open("source").Text(image.name + "-surface").Close();
     for (const auto& [name, mode] :
          {std::pair("wrap_s", image.texture->GetWrapModeU()), {"wrap_t", image.texture->GetWrapModeV()}}) {
@@ -607,7 +608,7 @@ void KColladaExport::ExportSampler(const KImage& image)
 void KColladaExport::ExportTexture(const KMaterial::KTexture& use)
 {
     const KNyxTexture& texture = *use.image->texture;
-    mOut.Open("texture").Set("texture", use.image->name, "-image").Set("texcoord", "CHANNEL", use.number);
+    mOut.Open("texture").Set("texture", use.image->name, "-sampler").Set("texcoord", "CHANNEL", use.number);
     mOut.Open("extra").Open("technique").Set("profile", kColladaOwnProfile);
     for (const auto& [name, mode] :
          {std::pair("wrapU", texture.GetWrapModeU()), {"wrapV", texture.GetWrapModeV()}})

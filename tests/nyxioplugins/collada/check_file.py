@@ -21,6 +21,9 @@ for target in tree.xpath("//c:channel/@target", namespaces=NS):
     name, _, sid = target.partition("(")[0].partition(".")[0].partition("/")
     assert name in ids and (not sid or tree.xpath("//*[@id=$a]//*[@sid=$b]", a=name, b=sid)), target
 
+# Some programs follow names from one parameter to the next as long as they can: an image must end the way.
+assert not ids & set(tree.xpath("//c:newparam/@sid", namespaces=NS))
+
 # The reader knows no skin on a morph.
 for skin in tree.xpath("//c:skin", namespaces=NS):
     skin.set("source", skin.get("source").removesuffix("-morph"))

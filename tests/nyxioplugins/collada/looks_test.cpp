@@ -269,7 +269,7 @@ TEST_F(ColladaLooks, TexturesTakeTheirSetsOnEachMesh)
     EXPECT_TRUE(OthersTakeIt());
     ExpectInFile(
         {"<newparam sid='bricks_png-surface'><surface type='2D'><init_from>bricks_png-image</init_from>"
-         "</surface></newparam><newparam sid='bricks_png-image'><sampler2D><source>bricks_png-surface"
+         "</surface></newparam><newparam sid='bricks_png-sampler'><sampler2D><source>bricks_png-surface"
          "</source></sampler2D></newparam>",
          "<bind_vertex_input semantic='CHANNEL0' input_semantic='TEXCOORD' input_set='0'/>"
          "<bind_vertex_input semantic='CHANNEL1' input_semantic='TEXCOORD' input_set='1'/>"});

@@ -257,8 +257,8 @@ TEST_F(ColladaWriter, PutsTexturesIntoTheEffectsOfTheirMaterials)
     ASSERT_TRUE(Export());
     ExpectInFile({">file:///a%20b/c%7Cd.png<", ">file:///C:/c.png<", ">./maps/c.png<",
                   "<color sid='ambient'>0.400000  0.200000 0.100000 1.000000</color></ambient>"
-                  "<diffuse><texture texture='grain-image' texcoord='CHANNEL1'>",
-                  "<specular><texture texture='shine-image' texcoord='CHANNEL0'>",
+                  "<diffuse><texture texture='grain-sampler' texcoord='CHANNEL1'>",
+                  "<specular><texture texture='shine-sampler' texcoord='CHANNEL0'>",
                   "<source>shine-surface</source><wrap_t>CLAMP</wrap_t></sampler2D>",
                   "<transparent opaque='RGB_ZERO'>", "<polygons material='label-diffuse-Material' count='1'>",
                   "<polygons material='wood' count='2'>"});
@@ -347,7 +347,7 @@ TEST_F(ColladaWriter, LayersOfTexturesComeBackWithTheirModesAndCoordinates)
     std::ofstream(mFolder / "a.png") << "picture";
     for (int round = 0; round < 2; ++round) {
         ASSERT_TRUE(Export());
-        ExpectInFile({"texture='grain-image' texcoord='CHANNEL0'", "texcoord='CHANNEL1'"});
+        ExpectInFile({"texture='grain-sampler' texcoord='CHANNEL0'", "texcoord='CHANNEL1'"});
         EXPECT_THAT(Text(), Not(HasSubstr("ADD")));
         mScene = Import();
     }
