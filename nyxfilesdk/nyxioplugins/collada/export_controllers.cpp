@@ -166,11 +166,13 @@ void KColladaExport::ExportSkin(const KNode& node)
     mOut.Input("WEIGHT", weights, 1);
     mOut.Open("vcount");
     for (size_t i = 0; i < pointCount; ++i)
-        mOut.Content() << (i > 0 ? " " : "") << influences.starts[i + 1] - influences.starts[i];
+        mOut.ListNumber(influences.starts[i + 1] - influences.starts[i]);
     mOut.Close();
     mOut.Open("v");
-    for (size_t i = 0; i < influences.all.size(); ++i)
-        mOut.Content() << (i > 0 ? " " : "") << influences.all[i].joint << ' ' << i + 1;
+    for (size_t i = 0; i < influences.all.size(); ++i) {
+        mOut.ListNumber(influences.all[i].joint);
+        mOut.ListNumber(i + 1);
+    }
     mOut.Close(4);
 }
 

@@ -307,9 +307,16 @@ void KColladaExport::KMeshWriter::WritePolygons(const KString& name, const KMate
                                                 Lists::const_iterator begin, Lists::const_iterator end)
 {
     int64_t count = 0;
-    for (auto list = begin; list != end; ++list)
+    std::vector<int> polygons;
+    for (auto list = begin; list != end; ++list) {
         count += list->second.count;
-    mOut.Open("polygons");
+        for (int polygon = list->second.first; polygon >= 0; polygon = mNext[size_t(polygon)])
+            polygons.push_back(polygon);
+    }
+    auto isTriangle = [this](int polygon) { return mTriangulates || mMesh.GetPolygonSize(polygon) == 3; };
+    const bool areTriangles = std::ranges::all_of(polygons, isTriangle);
+    // Many programs pass over "polygons", and some fail at an empty list of the other kinds.
+    mOut.Open(polygons.empty() ? "polygons" : areTriangles ? "triangles" : "polylist");
     if (material)
         mOut.Set("material", material->id);
     mOut.Set("count", count).Input("VERTEX", name + "-lib-Vertex", 0);
@@ -322,9 +329,17 @@ void KColladaExport::KMeshWriter::WritePolygons(const KString& name, const KMate
         mOut.Input(input.kind.semantic, input.GetId(name), int(inputs.size()),
                    hasSet ? input.layer : Output::kNone);
     }
-    for (auto list = begin; list != end; ++list) {
-        for (int polygon = list->second.first; polygon >= 0; polygon = mNext[size_t(polygon)])
+    if (!areTriangles) {
+        mOut.Open("vcount");
+        for (const int polygon : polygons)
+            mOut.ListNumber(mMesh.GetPolygonSize(polygon));
+        mOut.Close();
+    }
+    if (!polygons.empty()) {
+        mOut.Open("p");
+        for (const int polygon : polygons)
             WritePolygon(polygon, inputs);
+        mOut.Close();
     }
     mOut.Close();
 }
@@ -334,14 +349,12 @@ void KColladaExport::KMeshWriter::WritePolygon(int polygon, std::span<const KInp
     const int first = mMesh.GetPolygonIndex(polygon), size = mMesh.GetPolygonSize(polygon);
     const int* points = mMesh.GetPolygonVertices();
     auto write = [&](int count, auto getCorner) {
-        KTextWriter& text = mOut.Open("p").Content();
         for (int i = 0; i < count; ++i) {
             const int vertex = first + getCorner(i);
-            (i > 0 ? text << ' ' : text) << points[vertex];
+            mOut.ListNumber(points[vertex]);
             for (const KInput* input : inputs)
-                text << ' ' << input->entries.Find(polygon, vertex);
+                mOut.ListNumber(input->entries.Find(polygon, vertex));
         }
-        mOut.Close();
     };
     if (!mTriangulates || size == 3)
         return write(size, std::identity());

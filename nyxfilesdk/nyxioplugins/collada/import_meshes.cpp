@@ -224,25 +224,30 @@ bool KColladaImport::KMeshImport::ImportMeshVertices()
 
 bool KColladaImport::KMeshImport::ImportMeshPolygons()
 {
+    std::vector<Element> elements;
     for (Element child : KXmlChildren(mElement)) {
-        if (KColladaIsOneOf(KColladaGetName(child), {"lines", "linestrips", "trifans", "tristrips"}))
+        if (KColladaIsOneOf(KColladaGetName(child), {"polygons", "polylist", "triangles"}))
+            elements.push_back(child);
+        else if (KColladaIsOneOf(KColladaGetName(child), {"lines", "linestrips", "trifans", "tristrips"}))
             mReport.WarnOnce("structure ", KColladaGetName(child), " is not supported.");
     }
+    // Files of this library have them in the order of the materials, and of the corners of shapes. Those of
+    // others are read kind by kind, which is the order of these names.
+    if (!mImport.mIsOwnFile)
+        std::ranges::stable_sort(elements, {}, KColladaGetName);
     size_t room = 0;
-    for (const char* kind : {"polygons", "polylist", "triangles"}) {
-        for (Element element : KXmlChildren(mElement, kind)) {
-            KPrimitive& primitive = mPrimitives.emplace_back(KPrimitive{element});
-            if (!ReadInputs(primitive) || !AssignLayers(primitive))
-                return false;
-            for (Element child : KXmlChildren(element)) {
-                const Text name = KColladaGetName(child);
-                if (name == "p")
-                    primitive.wordCount += KColladaValues(child).CountWords();
-                else if (name == "ph")
-                    mReport.WarnOnce("structure ph is not supported.");
-            }
-            room += primitive.wordCount / primitive.stride;
+    for (Element element : elements) {
+        KPrimitive& primitive = mPrimitives.emplace_back(KPrimitive{element});
+        if (!ReadInputs(primitive) || !AssignLayers(primitive))
+            return false;
+        for (Element child : KXmlChildren(element)) {
+            const Text name = KColladaGetName(child);
+            if (name == "p")
+                primitive.wordCount += KColladaValues(child).CountWords();
+            else if (name == "ph")
+                mReport.WarnOnce("structure ph is not supported.");
         }
+        room += primitive.wordCount / primitive.stride;
     }
     if (room > INT_MAX || !mVertices.Prepare(int(room)))
         throw std::bad_alloc();

@@ -41,6 +41,14 @@ public:
     KTextWriter& Content();
     /// Any text.
     KColladaOutput& Text(const char* text);
+    /// The next one of a list of whole numbers, which is all that the element holds.
+    void ListNumber(std::integral auto number)
+    {
+        if (mState == eInTag)
+            Content() << number;
+        else
+            mFile.Put(' ', number);
+    }
     /// With blanks between them.
     KColladaOutput& Numbers(std::span<const double> numbers);
     KColladaOutput& Numbers(std::initializer_list<double> numbers) { return Numbers(std::span(numbers)); }

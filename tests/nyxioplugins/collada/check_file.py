@@ -24,6 +24,12 @@ for target in tree.xpath("//c:channel/@target", namespaces=NS):
 # Some programs follow names from one parameter to the next as long as they can: an image must end the way.
 assert not ids & set(tree.xpath("//c:newparam/@sid", namespaces=NS))
 
+for polygons in tree.xpath("//c:triangles | //c:polylist", namespaces=NS):
+    count = int(polygons.get("count"))
+    sizes = [int(size) for size in polygons.findtext("c:vcount", " 3" * count, NS).split()]
+    width = 1 + max(int(input.get("offset")) for input in polygons.findall("c:input", NS))
+    assert 0 < count == len(sizes) and width * sum(sizes) == len(polygons.findtext("c:p", "", NS).split())
+
 # The reader knows no skin on a morph.
 for skin in tree.xpath("//c:skin", namespaces=NS):
     skin.set("source", skin.get("source").removesuffix("-morph"))

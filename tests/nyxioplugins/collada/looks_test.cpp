@@ -319,10 +319,10 @@ TEST_F(ColladaLooks, PolygonsWithoutCoordinatesStandApart)
     AddMaterial(mesh, "red");
     ASSERT_TRUE(Export());
     ExpectInFile(
-        {"<polygons material='red' count='1'><input semantic='VERTEX' offset='0' source='#m-lib-Vertex'/>"
-         "<input semantic='TEXCOORD' offset='1' set='0' source='#m-lib-UV0'/><p>0 0 1 1 2 2</p></polygons>"
-         "<polygons material='red' count='1'><input semantic='VERTEX' offset='0' "
-         "source='#m-lib-Vertex'/><p>0 2 3</p></polygons>"});
+        {"<triangles material='red' count='1'><input semantic='VERTEX' offset='0' source='#m-lib-Vertex'/>"
+         "<input semantic='TEXCOORD' offset='1' set='0' source='#m-lib-UV0'/><p>0 0 1 1 2 2</p></triangles>"
+         "<triangles material='red' count='1'><input semantic='VERTEX' offset='0' "
+         "source='#m-lib-Vertex'/><p>0 2 3</p></triangles>"});
     EXPECT_EQ(Details(), "");
     EXPECT_TRUE(OthersTakeIt());
 }
@@ -337,7 +337,7 @@ TEST_F(ColladaLooks, ShapesAreCutAsTheirMesh)
     mesh->AddShape(shape, "square");
     ASSERT_TRUE(Export());
     const string text = Flat(),
-                 triangles = text.substr(text.find("<p>"), text.find("</polygons>") - text.find("<p>"));
+                 triangles = text.substr(text.find("<p>"), text.find("</triangles>") - text.find("<p>"));
     EXPECT_NE(text.find(triangles, text.find("square-lib")), string::npos) << triangles;
 }
 

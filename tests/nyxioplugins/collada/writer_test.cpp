@@ -176,7 +176,7 @@ TEST_F(ColladaWriter, KeepsNamesThatXmlAllowsAndAllIdsApart)
     SetOption("SingleMatrix", false);
     ASSERT_TRUE(Export());
     ExpectInFile({"id='a_b'", "id='a_b_ncl1_1'", "id='_1st'", "id='_'", "id='ns_x'",
-                  "<material id='skin_ncl1_1'", "<polygons material='skin_ncl1_1' count='3'>", "NaN"});
+                  "<material id='skin_ncl1_1'", "<triangles material='skin_ncl1_1' count='3'>", "NaN"});
     EXPECT_TRUE(OthersTakeIt());
     EXPECT_THAT(Details(),
                 HasSubstr("names with blanks or signs, or that begin with a digit (first found on a b)"));
@@ -203,15 +203,70 @@ TEST_F(ColladaWriter, WritesEachPolygonOnceAndEachElementByItsOwnModes)
     Add("twin", nullptr, mesh)->AddMaterial(KNyxSurfaceLambert::Create(mScene, "green"));
     ASSERT_TRUE(Export());
     ExpectInFile(
-        {"<polygons material='red' count='2'>"
+        {"<triangles material='red' count='2'>"
          "<input semantic='VERTEX' offset='0' source='#m-lib-Vertex'/>"
          "<input semantic='NORMAL' offset='1' source='#m-lib-Normal0'/>"
          "<input semantic='COLOR' offset='2' set='1' source='#m-lib-VertexColors1'/>"
-         "<p>2 1 0 1 0 0 3 0 0</p><p>3 0 0 4 1 0 2 1 0</p></polygons><polygons material='blue' count='1'>",
-         "<p>0 1 0 1 0 0 2 1 0</p></polygons><polygons count='1'>", "<polygons material='green' count='2'>"});
+         "<p>2 1 0 1 0 0 3 0 0 3 0 0 4 1 0 2 1 0</p></triangles><triangles material='blue' count='1'>",
+         "<p>0 1 0 1 0 0 2 1 0</p></triangles><triangles count='1'>",
+         "<triangles material='green' count='2'>"});
     EXPECT_THAT(Text(), HasSubstr("count=\"4\">\n1.000000 0.500000 0.000000 1.000000\n</float_array>\n"));
     EXPECT_THAT(Details(), HasSubstr("Warning: layer element type not supported for UVs: 2\n"));
     EXPECT_THAT(Details(), HasSubstr("Could not export 1 polygon(s)"));
+}
+
+TEST_F(ColladaWriter, PolygonsOfEachSizeComeBackInTheirOrder)
+{
+    KNyxMesh* mesh = AddMesh("m");
+    mesh->SetPolygons(std::array{0, 1, ~2, 2, 1, 3, ~4, 3, ~4, 0, 0, 0, ~0});
+    for (const char* name : {"red", "unused", "green"})
+        mesh->GetNode()->AddMaterial(KNyxSurfaceLambert::Create(mScene, name));
+    KNyxLayer& layer = *mesh->GetLayer(0);
+    layer.SetMaterials(Fill(KNyxLayerElementMaterial::Create(mesh, ""), Element::eByPolygon,
+                            std::initializer_list<KNyxSurfaceMaterial*>(), {0, 2, 2, 2}));
+    KNyxShape* shape = KNyxShape::Create(mScene, "");
+    shape->InitControlPoints(5);
+    shape->CreateLayer();
+    auto addNormals = [](KNyxLayerContainer& container, double side) {
+        auto* normals = KNyxLayerElementNormal::Create(&container, "");
+        normals->SetMappingMode(Element::eByPolygonVertex);
+        for (int corner = 0; corner < 13; ++corner)
+            normals->GetDirectArray().Add(KNyxVector4(corner, side, 0));
+        container.GetLayer(0)->SetNormals(normals);
+    };
+    addNormals(*mesh, 1);
+    addNormals(*shape, 2);
+    mesh->AddShape(shape, "Smile");
+
+    // Sizes, points, and the normals of both.
+    auto list = [](const KNyxMesh& given) {
+        std::vector<double> numbers;
+        for (const KNyxPolygonRecord& polygon : given.GetPolygons())
+            numbers.push_back(polygon.mSize);
+        numbers.insert(numbers.end(), given.GetPolygonVertices(),
+                       given.GetPolygonVertices() + given.GetPolygonVertexCount());
+        for (const KNyxLayer* layer : {given.GetLayer(0), given.GetShape(0)->GetLayer(0)}) {
+            for (const KNyxVector4& normal :
+                 KNyxLockedArray<const KNyxVector4>(layer->GetNormals()->GetDirectArray()))
+                numbers.insert(numbers.end(), {normal[0], normal[1]});
+        }
+        return numbers;
+    };
+    SetOption("Triangulate", false);
+    ASSERT_TRUE(Export());
+    EXPECT_TRUE(OthersTakeIt());
+    ExpectInFile({"<triangles material='red' count='1'>", "<polygons material='unused' count='0'>",
+                  "<polylist material='green' count='3'>", "<vcount>4 2 4</vcount><p>2 3 1 4 3 5 4 6 3 7"});
+    const KNyxNode& read = *Import()->GetRootNode()->FindChild("m");
+    for (int i = 0; const char* name : {"red", "unused", "green"})
+        EXPECT_STREQ(read.GetMaterial(i++)->GetName(), name);
+    ASSERT_TRUE(read.GetMesh()->GetShape(0)->GetLayer(0)) << "The shape's corners are not those of the mesh";
+    EXPECT_EQ(list(*read.GetMesh()), list(*mesh));
+
+    SetOption("Triangulate", true);
+    ASSERT_TRUE(Export());
+    EXPECT_TRUE(OthersTakeIt());
+    ExpectInFile({"<triangles material='green' count='4'>"});
 }
 
 TEST_F(ColladaWriter, ExchangesTheCoordinatesOfTexturesThatWantIt)
@@ -260,8 +315,9 @@ TEST_F(ColladaWriter, PutsTexturesIntoTheEffectsOfTheirMaterials)
                   "<diffuse><texture texture='grain-sampler' texcoord='CHANNEL1'>",
                   "<specular><texture texture='shine-sampler' texcoord='CHANNEL0'>",
                   "<source>shine-surface</source><wrap_t>CLAMP</wrap_t></sampler2D>",
-                  "<transparent opaque='RGB_ZERO'>", "<polygons material='label-diffuse-Material' count='1'>",
-                  "<polygons material='wood' count='2'>"});
+                  "<transparent opaque='RGB_ZERO'>",
+                  "<triangles material='label-diffuse-Material' count='1'>",
+                  "<triangles material='wood' count='2'>"});
     EXPECT_EQ(Details(), "Warning: Could not export texture dents.\n");
     EXPECT_TRUE(OthersTakeIt());
     const KNyxSurfaceMaterial* read = Import()->GetRootNode()->FindChild("m")->GetMaterial(1);
