@@ -206,14 +206,6 @@ void KColladaExport::ExportVisualScene()
         open = size_t(&node - mNodes.data());
     });
     endNodesBelow(0);
-
-    ForEachNode([this](auto, const KNode& node) {
-        for (size_t i = 0; node.geometry && i < node.geometry->targetNames.size(); ++i) {
-            const KString& name = node.geometry->targetNames[i];
-            mOut.Open("node").Set("id", name).Set("name", name);
-            mOut.Open("instance_geometry").Set("url", '#', name, "-lib").Close(2);
-        }
-    });
     mOut.Close();
 }
 

@@ -153,8 +153,7 @@ bool KColladaImport::ImportVisualScene(Element visualScene, KTree& tree)
         ++children;
         if (!IsNode(KColladaGetName(child)))
             continue;
-        // The writer gives each shape a node for other programs. Here it would be a second mesh at the
-        // origin.
+        // Older files of this library have a node for each shape. It would be a second mesh at the origin.
         if (parent == kTop ? mOwnShapeIds.contains(KString(GetOnlyGeometry(child)))
                            : child == tree.nodes[parent].carrier)
             continue;

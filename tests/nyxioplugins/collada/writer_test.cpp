@@ -551,6 +551,14 @@ TEST_F(ColladaWriter, CarriesSkinsAndShapes)
     EXPECT_EQ(face.GetDefaultShape(0), 50);
     EXPECT_STREQ(face.GetShapeName(0), "Smile");
     EXPECT_FLOAT_EQ(face.GetShapeChannel(0)->Evaluate(kSecond), 80);
+
+    // A shape shows on its mesh alone. Older files also have a node for it.
+    string text = Text();
+    EXPECT_THAT(text, Not(HasSubstr("<instance_geometry")));
+    text.insert(text.find("</visual_scene>"),
+                "<node id='Smile' name='Smile'><instance_geometry url='#Smile-lib'/></node>");
+    std::ofstream(mFolder / "a.dae") << text;
+    EXPECT_EQ(Import()->GetRootNode()->GetChildCount(), root.GetChildCount());
 }
 
 TEST_F(ColladaWriter, KeepsSkinsFlatThatWereBoundFlat)
