@@ -21,8 +21,10 @@ class KNyxSdkManager;
 inline constexpr const char* kColladaAuthoringTool = "NYX COLLADA exporter";
 /// The profile of techniques that hold what the common profile has no place for.
 inline constexpr const char* kColladaOwnProfile = "ZARN";
-/// In such a technique of an image: the relative path of the picture, from the folder of the file.
+/// In such a technique of an image: the name of the picture that "init_from" does not have, either the path
+/// from the folder of the file or the full one.
 inline constexpr const char* kColladaRelativePath = "relative_path";
+inline constexpr const char* kColladaFullPath = "full_path";
 /// The property of a texture for transparency whose alpha, and not its colours, cuts out the surface.
 inline constexpr const char* kColladaCutsByAlpha = "CutsByAlpha";
 /// For the sizes of films. Single precision, as files have always had it.

@@ -485,12 +485,15 @@ void KColladaExport::ExportImages()
         // Private copies of embedded media go with the session.
         const KString copy = IsPrivateCopy(path) ? copies.Add(*texture) : KString();
         const KString name = !copy.IsEmpty() ? copy : isHere ? picture : path;
-        mOut.Open("init_from").Text(ToUri(name)).Close();
-        // A full name leads nowhere once the whole project was moved.
-        if (const KString way = GetRelativePath(folder + "/", name);
-            !GetIsRelativePath(name) && GetIsRelativePath(way)) {
+        // Many programs know no full names, and these lead nowhere once the whole project was moved.
+        const KString way = GetRelativePath(folder + "/", name);
+        const bool hasBoth = !GetIsRelativePath(name) && GetIsRelativePath(way);
+        const bool isBelow = hasBoth && !way.View().starts_with("../");
+        mOut.Open("init_from").Text(ToUri(isBelow ? way : name)).Close();
+        if (hasBoth) {
             mOut.Open("extra").Open("technique").Set("profile", kColladaOwnProfile);
-            mOut.Open(kColladaRelativePath).Text(ToUri(way)).Close(3);
+            mOut.Open(isBelow ? kColladaFullPath : kColladaRelativePath).Text(ToUri(isBelow ? name : way));
+            mOut.Close(3);
         }
         mOut.Close();
     }

@@ -163,14 +163,19 @@ bool KColladaImport::ImportImage(Element image)
     const KString folder = ExtractDirectoryFromFilePath(KFullPath(mFileName)) + "/";
     KString path = ToPath(DecodeEscapes(uri).View());
     KString found;
-    if (Element own = KColladaFindTechnique(KColladaFindChildElement(image, "extra"), kColladaOwnProfile);
-        own && !GetIsRelativePath(path)) {
-        const KString way = XmlHelper::getText(KColladaFindChildElement(own, kColladaRelativePath));
-        const KString moved = ToPath(DecodeEscapes(way).View());
-        // Both end alike, unless another program has changed the full name alone.
-        const size_t up = moved.View().rfind("../");
-        if (path.View().ends_with(moved.View().substr(up == std::string_view::npos ? 0 : up + 3)))
-            found = mFiles.FindAsNamed(folder, moved);
+    // Files of this library have a relative and a full name. The relative one counts first, unless they end
+    // differently: then another program has changed "init_from", which counts alone.
+    Element own = KColladaFindTechnique(KColladaFindChildElement(image, "extra"), kColladaOwnProfile);
+    const bool isRelative = GetIsRelativePath(path);
+    if (Element other = KColladaFindChildElement(own, isRelative ? kColladaFullPath : kColladaRelativePath)) {
+        KString way = path, full = ToPath(DecodeEscapes(XmlHelper::getText(other)).View());
+        if (!isRelative)
+            std::swap(way, full);
+        const size_t up = way.View().rfind("../");
+        if (full.View().ends_with(("/" + way.Mid(up == std::string_view::npos ? 0 : up + 3)).View())) {
+            found = mFiles.FindAsNamed(folder, way);
+            path = full;
+        }
     }
     if (found.IsEmpty())
         found = mFiles.Find(folder, path);

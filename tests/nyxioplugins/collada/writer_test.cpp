@@ -440,6 +440,46 @@ TEST_F(ColladaWriter, PicturesBesideTheFolderAreThoseOfTheProjectAfterItWasCopie
     }
 }
 
+TEST_F(ColladaWriter, APictureBesideTheFileIsFoundByTheNameThatCounts)
+{
+    for (const char* folder : {"old", "copy", "alone"})
+        std::filesystem::create_directory(mFolder / folder);
+    for (const char* name : {"old/wood.png", "old/new_wood.png", "copy/wood.png"})
+        std::ofstream(mFolder / name) << name;
+    KNyxSurfacePhong* material = KNyxSurfacePhong::Create(mScene, "wood");
+    AddMesh("m")->GetNode()->AddMaterial(material);
+    material->GetDiffuseColor().ConnectSrcObject(MakeTexture("a", (mFolder / "old/wood.png").c_str()));
+    ASSERT_TRUE(Export("Collada DAE (*.dae)", "old/a.dae"));
+    const string text = (std::ostringstream() << std::ifstream(mFolder / "old/a.dae").rdbuf()).str();
+
+    const string full = "file://" + mFolder / "old/wood.png";
+    // In "init_from" and in the extra. Older files have the second form.
+    const std::pair<string, string> forms[] = {{"./wood.png", "<full_path>" + full + "</full_path>"},
+                                               {full, "<relative_path>./wood.png</relative_path>"}};
+    // Where the file lies now, what another program has made of "init_from", and the picture that shows.
+    const std::tuple<const char*, string, const char*> cases[] = {
+        {"old", "", "old/wood.png"},
+        {"copy", "", "copy/wood.png"},
+        {"alone", "", "old/wood.png"},
+        {"old", "./new_wood.png", "old/new_wood.png"},
+        {"old", "file://" + mFolder / "old/new_wood.png", "old/new_wood.png"},
+    };
+    ASSERT_THAT(text, HasSubstr("<init_from>" + forms[0].first + "<"));
+    ASSERT_THAT(text, HasSubstr(forms[0].second));
+    for (const auto& [name, extra] : forms) {
+        for (const auto& [folder, changed, shown] : cases) {
+            string now = text;
+            now.replace(now.find(forms[0].second), forms[0].second.size(), extra);
+            now.replace(now.find(forms[0].first), forms[0].first.size(), changed.empty() ? name : changed);
+            const string file = string(folder) + "/b.dae";
+            std::ofstream(mFolder / file) << now;
+            EXPECT_EQ(Import(file.c_str())->GetTexture(0)->GetFileName(), mFolder / shown)
+                << name << " " << folder << " " << changed;
+        }
+    }
+    EXPECT_EQ(Details(), "");
+}
+
 TEST_F(ColladaWriter, NamesWhatTheFileHasNoPlaceFor)
 {
     KNyxMesh* mesh = AddMesh("m");
