@@ -177,8 +177,8 @@ bool KColladaImport::ImportGeometry(Element geometry)
 bool KColladaImport::KMeshImport::ImportMeshVertices()
 {
     Element vertices = KColladaFindChildElement(mElement, "vertices");
-    if (!vertices)
-        return mReport.Error("<vertex> node not found");
+    if (!vertices) // an empty mesh has no points
+        return !*KXmlChildren(mElement) || mReport.Error("<vertex> node not found");
 
     KColladaSource positions, colors;
     for (Element input : KXmlChildren(vertices, "input")) {

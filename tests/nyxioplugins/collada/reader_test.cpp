@@ -1226,3 +1226,10 @@ TEST_F(ColladaReader, ReadsDeepTreesAndLongArrays)
                               "<vertices><input semantic='POSITION' source='#p'/></vertices>")));
     EXPECT_EQ(Node("n")->GetMesh()->GetControlPoints()[0], KNyxVector4(1, 2, 3));
 }
+
+TEST_F(ColladaReader, AnEmptyMeshHasNoPoints)
+{
+    ASSERT_TRUE(Read(MeshFile(""))) << Details();
+    EXPECT_EQ(Node("n")->GetMesh()->GetControlPointsCount(), 0);
+    EXPECT_FALSE(Read(MeshFile(Source("p", "1 2 3", 1, 3))));
+}
