@@ -31,7 +31,7 @@ constexpr KLibrary kLibraries[] = {
     {"library_cameras",           "CAMERA",     "camera"},
     {"library_lights",            "LIGHT",      "light"},
     {"library_visual_scenes",     nullptr,      "visual_scene"},
-    {"library_nodes",             nullptr,      nullptr},
+    {"library_nodes",             nullptr,      "node"},
     {"library_physics_materials", nullptr,      nullptr},
     {"library_physics_models",    nullptr,      nullptr},
     {"library_physics_scenes",    "PHYSICS",    nullptr},

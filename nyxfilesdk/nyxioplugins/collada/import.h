@@ -89,17 +89,21 @@ private:
 
     // ---- What visual scenes become
 
+    static constexpr size_t kTop = SIZE_MAX;
     struct KNode : KColladaSurroundings
     {
         Element element;
-        KNyxNode* node;
+        size_t parent;             // in the list of nodes; kTop for none
+        bool isCopy;               // whether it is there for an instance_node, or below such a node
         Element carrier = nullptr; // the child from FindCarrier, which is no node of its own
         size_t end = 0;            // in the list of nodes, of those below it
+        KNyxNode* node = nullptr;
     };
     struct KInstance
     {
         Element element;
-        Element lookAt; // of its node
+        Element lookAt;   // of its node
+        size_t place = 0; // of its node in the list of nodes
         KAttribute* attribute = nullptr;
         KController* controller = nullptr;
         KController* skin = nullptr;
@@ -110,15 +114,21 @@ private:
     struct KTree
     {
         bool joinsScene;
-        std::vector<KNode> nodes; // each before those below it
+        std::deque<KNode> nodes; // each before those below it
         std::vector<KNyxNode*> topNodes;
         std::vector<KInstance> instances;
         std::vector<KNyxPose*> poses;
         // For finding joints, filled when the first one is looked for.
         std::unordered_map<Text, std::vector<size_t>> nodesById, nodesBySid;
         std::unordered_map<Text, KNyxNode*> madeJoints;
-        Element skeletonsOf = nullptr; // the instance to which the skeletons belong
-        std::vector<int> skeletons;
+        const KInstance* skeletonsOf = nullptr;      // the instance to which the skeletons belong
+        std::vector<int> skeletons;                  // for each node the first that it is part of, or -1
+        size_t skeletonsBegin = 0, skeletonsEnd = 0; // all nodes of skeletons lie between these
+
+        /// Of nodes with one name, those in the innermost node around the instance that holds any: where
+        /// components are shown several times, each has its own.
+        std::span<const size_t> FindNearest(const std::vector<size_t>& places,
+                                            const KInstance& instance) const;
     };
 
     // ---- What channels animate
@@ -194,7 +204,7 @@ private:
     bool ImportSkinJoints(Element skin, KSkinWeights& weights, KController& controller);
     bool ImportMorphTargets(Element morph, KController& controller);
     bool BindSkin(const KInstance& instance, KNyxMesh& mesh, KTree& tree);
-    const std::vector<int>& FindSkeletons(const KInstance& instance, KTree& tree);
+    void FindSkeletons(const KInstance& instance, KTree& tree);
     KNyxNode* FindJoint(const KJoint& joint, const KInstance& instance, KTree& tree);
     void ImportMorphShapes(const KInstance& instance, KNyxMesh& mesh, const KTree& tree);
 
@@ -202,8 +212,9 @@ private:
     bool ImportScene(Element scene);
     bool IsDefaultCamera(Element node) const;
     bool ImportVisualScene(Element visualScene, KTree& tree);
+    bool ListNodes(Element visualScene, KTree& tree);
     bool ListInstances(Element element, KTree& tree);
-    bool ImportNode(Element element, const KNode* parent, KTree& tree);
+    bool ImportNode(size_t place, KTree& tree);
     Element FindCarrier(Element node);
     void SetGeometricTransform(const KNode& node, const KNyxNodeAttribute* attribute);
     KColladaPlacement ImportNodeTransforms(KNode& node);
@@ -274,6 +285,8 @@ private:
     std::unordered_map<Element, KController> mControllers;
 
     std::deque<KTree> mTrees;
+    int mCopyCount = 0; // of the nodes in all trees
+
     std::unordered_map<Text, KNyxNode*> mFormerNodes; // of the scene, by name; made when it is first needed
     std::unordered_map<const KNyxSurfaceMaterial*, KTexcoords*> mTexcoords; // of their effects
     std::map<int, KString> mUVNames; // by layer, for all textures: meshes may show several on one set

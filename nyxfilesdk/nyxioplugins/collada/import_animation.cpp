@@ -664,6 +664,7 @@ void KColladaImport::FillCurves(const KChannel& channel, const KSampler& sampler
     const bool hasTangents = !sampler.inTangents.empty() || !sampler.outTangents.empty();
 
     for (auto [column, property, component, offset] : channel.curves) {
+        KMemoryReserve::Checkpoint();
         auto valuePlace = [&, column = column](const KKey& key) {
             return key.place * channel.columnCount + column;
         };

@@ -62,6 +62,13 @@ bool HasNormalsAlike(const KNyxMesh& a, const KNyxMesh& b)
            std::ranges::equal(corners(a), corners(b));
 }
 
+/// The part of a rising list that lies between two numbers.
+std::span<const size_t> GetRange(const std::vector<size_t>& places, size_t begin, size_t end)
+{
+    const auto first = std::ranges::lower_bound(places, begin);
+    return {first, std::lower_bound(first, places.end(), end)};
+}
+
 /// What a matrix does to lengths, behind its rotation.
 KNyxXMatrix GetStretch(const KNyxXMatrix& matrix)
 {
@@ -309,19 +316,38 @@ bool KColladaImport::BindSkin(const KInstance& instance, KNyxMesh& mesh, KTree& 
     return true;
 }
 
-/// For each node the first of the instance's skeletons that it is part of, or -1.
-const std::vector<int>& KColladaImport::FindSkeletons(const KInstance& instance, KTree& tree)
+std::span<const size_t> KColladaImport::KTree::FindNearest(const std::vector<size_t>& places,
+                                                           const KInstance& instance) const
 {
-    if (tree.skeletonsOf == instance.element)
-        return tree.skeletons;
-    tree.skeletonsOf = instance.element;
-    tree.skeletons.assign(tree.nodes.size(), -1);
+    for (size_t around = instance.place; places.size() > 1 && around != kTop; around = nodes[around].parent) {
+        if (const std::span inside = GetRange(places, around, nodes[around].end); !inside.empty())
+            return inside;
+    }
+    return places;
+}
+
+/// Tells for each node the first of the instance's skeletons that it is part of.
+void KColladaImport::FindSkeletons(const KInstance& instance, KTree& tree)
+{
+    if (tree.skeletonsOf == &instance)
+        return;
+    tree.skeletonsOf = &instance;
+    tree.skeletons.resize(tree.nodes.size(), -1);
+    for (size_t i = tree.skeletonsBegin; i < tree.skeletonsEnd; ++i)
+        tree.skeletons[i] = -1;
+    tree.skeletonsBegin = tree.nodes.size();
+    tree.skeletonsEnd = 0;
     int count = 0;
     for (Element skeleton : KXmlChildren(instance.element, "skeleton")) {
         const Text url = KColladaValues(skeleton).NextWord();
-        const std::vector<size_t>& roots = tree.nodesById[url.substr(url.find('#') + 1)];
+        const std::span roots = tree.FindNearest(tree.nodesById[url.substr(url.find('#') + 1)], instance);
+        if (roots.empty())
+            continue;
+        const size_t end = tree.nodes[roots[0]].end;
+        tree.skeletonsBegin = std::min(tree.skeletonsBegin, roots[0]);
+        tree.skeletonsEnd = std::max(tree.skeletonsEnd, end);
         // Below a node that is taken already, all are.
-        for (size_t i = roots.empty() ? 0 : roots[0]; !roots.empty() && i < tree.nodes[roots[0]].end;) {
+        for (size_t i = roots[0]; i < end;) {
             const bool isTaken = tree.skeletons[i] >= 0;
             if (!isTaken)
                 tree.skeletons[i] = count;
@@ -329,7 +355,6 @@ const std::vector<int>& KColladaImport::FindSkeletons(const KInstance& instance,
         }
         ++count;
     }
-    return tree.skeletons;
 }
 
 /// Makes a joint that is found nowhere. Null, with an error, when two joints may be meant.
@@ -343,19 +368,26 @@ KNyxNode* KColladaImport::FindJoint(const KJoint& joint, const KInstance& instan
     }
     const std::vector<size_t>& withSid = tree.nodesBySid[joint.name];
     if (!withSid.empty()) {
-        const std::vector<int>& skeletons = FindSkeletons(instance, tree);
-        const size_t found = std::ranges::min(withSid, {}, [&](size_t i) { return unsigned(skeletons[i]); });
-        if (skeletons[found] >= 0)
-            return tree.nodes[found].node;
+        FindSkeletons(instance, tree);
+        const std::span inside = GetRange(withSid, tree.skeletonsBegin, tree.skeletonsEnd);
+        const auto found =
+            std::ranges::min_element(inside, {}, [&](size_t i) { return unsigned(tree.skeletons[i]); });
+        if (found != inside.end() && tree.skeletons[*found] >= 0)
+            return tree.nodes[*found].node;
     }
 
-    const std::vector<size_t>& withId = tree.nodesById[joint.name];
-    if (std::ranges::count_if(withId, [&](size_t i) { return tree.nodes[i].node->GetSkeleton(); }) > 1) {
+    const std::span withId = tree.FindNearest(tree.nodesById[joint.name], instance);
+    std::unordered_set<Element> joints; // several copies are one
+    for (const size_t place : withId) {
+        if (tree.nodes[place].node->GetSkeleton())
+            joints.insert(tree.nodes[place].element);
+    }
+    if (joints.size() > 1) {
         mReport.Error("link has two joints");
         return nullptr;
     }
     if (!withId.empty() || !withSid.empty())
-        return tree.nodes[withId.empty() ? withSid[0] : withId[0]].node;
+        return tree.nodes[(withId.empty() ? tree.FindNearest(withSid, instance) : withId)[0]].node;
 
     if (mFormerNodes.empty()) {
         for (int i = 0; KNyxNode* node = mScene.GetNode(i); ++i)

@@ -14,6 +14,7 @@ namespace
 {
 
 constexpr const char* kNoBoundingBoxes = "Bounding boxes are not supported";
+constexpr int kCopyLimit = 1'000'000; // of nodes that are there for instances of others
 
 bool IsNode(std::string_view name) { return name == "node" || name == "instance_node"; }
 
@@ -138,15 +139,30 @@ bool KColladaImport::ImportVisualScene(Element visualScene, KTree& tree)
             return mReport.Error("structure ", name, " unknown");
     }
 
+    if (!ListNodes(visualScene, tree))
+        return false;
+    for (size_t i = 0; i < tree.nodes.size(); ++i) {
+        if (!ImportNode(i, tree))
+            return false;
+    }
+    return true;
+}
+
+/// Puts nodes in the place of their instances. Makes none yet: where components hold others several times, a
+/// short file may ask for more than there is room for.
+bool KColladaImport::ListNodes(Element visualScene, KTree& tree)
+{
     // The children that are left of each node on the way down, with its place in the list.
-    constexpr size_t kTop = SIZE_MAX;
     std::vector<std::pair<KXmlChildren, size_t>> path{{KXmlChildren(visualScene), kTop}};
+    std::unordered_set<Element> above;
     while (!path.empty()) {
         auto& [children, parent] = path.back();
         Element child = *children;
         if (!child) {
-            if (parent != kTop)
+            if (parent != kTop) {
                 tree.nodes[parent].end = tree.nodes.size();
+                above.erase(tree.nodes[parent].element);
+            }
             path.pop_back();
             continue;
         }
@@ -157,12 +173,27 @@ bool KColladaImport::ImportVisualScene(Element visualScene, KTree& tree)
         if (parent == kTop ? mOwnShapeIds.contains(KString(GetOnlyGeometry(child)))
                            : child == tree.nodes[parent].carrier)
             continue;
-        if (IsDefaultCamera(child))
+
+        // A url that leads into another file finds nothing.
+        const Text url = KColladaGetName(child) == "instance_node" ? KColladaGetAttribute(child, "url") : "";
+        Element original = url.starts_with('#') ? mDocument.Find("node", url.substr(1)) : nullptr;
+        const bool isCopy = original || (parent != kTop && tree.nodes[parent].isCopy);
+        child = original ? original : child;
+        if (IsDefaultCamera(child)) {
             mReport.Warning("Camera ", KColladaGetAttribute(child, "id"), " will not be imported.");
-        else if (ImportNode(child, parent == kTop ? nullptr : &tree.nodes[parent], tree))
-            path.emplace_back(KXmlChildren(child), tree.nodes.size() - 1);
-        else
-            return false;
+            continue;
+        }
+        if (!above.insert(child).second) {
+            mReport.WarnOnce("Node ", KColladaGetAttribute(child, "id"),
+                             " holds itself. This instance will not be imported.");
+            continue;
+        }
+        mCopyCount += isCopy;
+        if (mCopyCount > kCopyLimit)
+            return mReport.Error("instance_node makes more than ", kCopyLimit, " nodes");
+        KMemoryReserve::Checkpoint();
+        tree.nodes.push_back({{}, child, parent, isCopy, FindCarrier(child)});
+        path.emplace_back(KXmlChildren(child), tree.nodes.size() - 1);
     }
     return true;
 }
@@ -171,7 +202,7 @@ bool KColladaImport::ImportVisualScene(Element visualScene, KTree& tree)
 bool KColladaImport::ListInstances(Element element, KTree& tree)
 {
     if (KColladaGetName(element) == "instance_node")
-        mReport.WarnOnce("structure instance_node is not supported.");
+        mReport.WarnOnce("Node not found: ", KColladaGetAttribute(element, "url"));
     bool hasResolved = false;
     Element lookAt = KColladaFindChildElement(element, "lookat");
     for (Element child : KXmlChildren(element)) {
@@ -234,30 +265,31 @@ void KColladaImport::SetGeometricTransform(const KNode& node, const KNyxNodeAttr
 }
 
 /// Without the nodes below it.
-bool KColladaImport::ImportNode(Element element, const KNode* parent, KTree& tree)
+bool KColladaImport::ImportNode(size_t place, KTree& tree)
 {
+    KNode& node = tree.nodes[place];
+    Element element = node.element, carrier = node.carrier;
     const size_t firstInstance = tree.instances.size();
-    Element carrier = FindCarrier(element);
     if (!ListInstances(element, tree) || (carrier && !ListInstances(carrier, tree)))
         return false;
-    bool hasChildren = false;
-    for (Element child : KXmlChildren(element))
-        hasChildren = hasChildren || (IsNode(KColladaGetName(child)) && !IsDefaultCamera(child));
 
+    const KNode* parent = node.parent == kTop ? nullptr : &tree.nodes[node.parent];
     const KString name = GetName(element);
-    KNyxNode* made = MakeNode(name.IsEmpty() ? KColladaGetAttribute(element, "name") : name.View(),
-                              parent ? parent->node : nullptr, tree);
-    KNode& node = tree.nodes.emplace_back(
-        KNode{{parent ? parent->scaling : KNyxVector4(1, 1, 1)}, element, made, carrier});
+    node.node = MakeNode(name.IsEmpty() ? KColladaGetAttribute(element, "name") : name.View(),
+                         parent ? parent->node : nullptr, tree);
+    if (parent)
+        node.parentScaling = parent->scaling;
     if (KColladaValues visibility(KColladaFindChildElement(
             KColladaFindTechnique(KColladaFindChildElement(element, "extra"), kColladaOwnProfile),
             "visibility"));
         !visibility.AtEnd())
-        made->Visibility.Set(visibility.NextNumber());
+        node.node->Visibility.Set(visibility.NextNumber());
     // A node holds its first instance, unless the turn of that would turn others too. The rest get nodes.
     const std::span instances = std::span(tree.instances).subspan(firstInstance);
+    const bool hasChildren = node.end > place + 1;
     bool holdsInstance = false;
     for (KInstance& instance : instances) {
+        instance.place = place;
         const KNyxVector4 turn = carrier ? KNyxVector4() : KColladaGetTurn(instance.attribute->object);
         const bool turnsOthers = turn.SquareLength() != 0 && (hasChildren || instances.size() > 1);
         if (&instance == instances.data() && !turnsOthers) {

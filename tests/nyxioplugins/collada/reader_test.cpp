@@ -15,6 +15,7 @@
 #include "nyxfilesdk/scene/attributes/camera.h"
 #include "nyxfilesdk/scene/attributes/light.h"
 #include "nyxfilesdk/scene/nodes/node.h"
+#include "nyxfilesdk/scene/nodes/node_walk.h"
 #include "nyxfilesdk/scene/poses/pose.h"
 #include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/scene/settings/global_settings.h"
@@ -1117,12 +1118,11 @@ TEST_F(ColladaReader, NamesWhatItLeavesOut)
         {"Z_UP", " Z_UP", "Unrecognized up_axis value:  Z_UP"},
         {"0.5", "0", "too small or invalid: 0. Using 1 instead."},
         {"</COLLADA>", "<extra/></COLLADA>", "unknown structure in the main structure: <extra>"},
-        {"<scene>", "<library_nodes/><scene>", "library type not supported: library_nodes"},
+        {"<scene>", "<library_force_fields/><scene>", "library type not supported: library_force_fields"},
         {"<scene>", "<library type='LIGHT'/><scene>", "structure library is deprecated in Collada 1.4."},
         {"<node id=\"prop\">", "<asset><unit/></asset><evaluate_scene/><node><asset/>",
          "structure unit is not supported."},
-        {"<node id=\"prop\">", "<node><instance_node url='#x'/>",
-         "structure instance_node is not supported."},
+        {"<node id=\"prop\">", "<node><instance_node url='#x'/>", "Node not found: #x"},
         {"<color>1 0 0 1</color>", "<param ref='x'/>", "structure param is not supported."},
         {"<diffuse><color>1 0 0 1</color>", "<index_of_refraction/><diffuse><color>1 0 0 1</color>",
          "Material parameter not supported: index_of_refraction"},
@@ -1161,7 +1161,7 @@ TEST_F(ColladaReader, NamesWhatItLeavesOut)
     KNyxUserNotification::Destroy(mManager);
     std::ofstream(mFolder / "a.dae") << Puppet("<node id=\"prop\">", "<node><instance_node url='#x'/>");
     EXPECT_TRUE(Import(mFolder / "a.dae", mScene));
-    EXPECT_THAT(mMessage, HasSubstr("structure instance_node is not supported.\n"));
+    EXPECT_THAT(mMessage, HasSubstr("Node not found: #x\n"));
 }
 
 TEST_F(ColladaReader, RefusesDamagedFilesWithADetail)
@@ -1225,6 +1225,89 @@ TEST_F(ColladaReader, ReadsDeepTreesAndLongArrays)
     ASSERT_TRUE(Read(MeshFile(Source("p", "1 2" + string(20'000'000, ' ') + "3", 1, 3) +
                               "<vertices><input semantic='POSITION' source='#p'/></vertices>")));
     EXPECT_EQ(Node("n")->GetMesh()->GetControlPoints()[0], KNyxVector4(1, 2, 3));
+}
+
+TEST_F(ColladaReader, EachInstanceOfAComponentHasAllThatItHolds)
+{
+    string text = Puppet("<library_visual_scenes>\n  <visual_scene id=\"stage\">",
+                         "<library_nodes><node id='puppet'><instance_node url='#hip-bone'/>");
+    auto insert = [&](const char* before, const char* inserted) { text.insert(text.find(before), inserted); };
+    insert("<node id=\"hip-bone\"", "<instance_node url='#rest'/></node>");
+    insert("<node id=\"statue\"", "<node id='rest'>");
+    insert("</visual_scene>",
+           "</node></library_nodes><library_visual_scenes><visual_scene id='stage'>"
+           "<node id='left'><instance_node url='#puppet'/></node>"
+           "<node id='right'><translate>10 0 0</translate><instance_node url='#puppet'/></node>");
+    ASSERT_TRUE(Read(text)) << Details();
+    std::vector<KNyxNode*> parts[2];
+    for (int i : {0, 1}) {
+        for (KNyxNodeWalk walk(*Node(i ? "right" : "left")); KNyxNode* node = walk.Next();)
+            parts[i].push_back(node);
+    }
+    ASSERT_EQ(parts[0].size(), 12u);
+    ASSERT_EQ(parts[1].size(), 12u);
+    auto getPlace = [](KNyxNode* node) { return node->GetGlobalFromCurrentTake(Seconds(2)).GetT(); };
+    EXPECT_EQ(getPlace(Node("knee")), KNyxVector4(-2, 0, 0));
+    int jointCount = 0;
+    for (size_t i = 0; i < parts[0].size(); ++i) {
+        KNyxNode *node = parts[0][i], *copy = parts[1][i];
+        SCOPED_TRACE(node->GetName());
+        EXPECT_EQ(getPlace(node) + KNyxVector4(10, 0, 0), getPlace(copy));
+        EXPECT_EQ(node->GetNodeAttribute()->GetAttributeType(), copy->GetNodeAttribute()->GetAttributeType());
+        ASSERT_EQ(node->GetMaterialCount(), copy->GetMaterialCount());
+        for (int j = 0; j < node->GetMaterialCount(); ++j)
+            EXPECT_EQ(node->GetMaterial(j), copy->GetMaterial(j));
+        for (size_t j = 0; node->GetMesh() && j < GetClusters(*node->GetMesh()).size(); ++j) {
+            const auto joint = std::ranges::find(parts[0], GetClusters(*node->GetMesh())[j]->GetLink());
+            if (joint == parts[0].end()) // the one that the file lacks
+                continue;
+            EXPECT_EQ(GetClusters(*copy->GetMesh())[j]->GetLink(),
+                      parts[1][size_t(joint - parts[0].begin())]);
+            ++jointCount;
+        }
+    }
+    EXPECT_EQ(jointCount, 2);
+}
+
+TEST_F(ColladaReader, NodesOfComponentsStandWhereTheyAreInstanced)
+{
+    const std::tuple<string, string, string, string> cases[] = {
+        // the scene, the components, the names with a point for each node above, and the message
+        {"<node id='a'><instance_node url='#b'/></node>",
+         "<node id='b'><node id='c'/><instance_node url='#d'/></node><node id='d'/><node id='unseen'/>",
+         "a .b ..c ..d", ""},
+        {"<node id='a'><node id='b'/></node><node id='c'><instance_node url='#a'/></node>", "",
+         "a .b c .a_ncl1_1 ..b_ncl1_1", ""},
+        {"<node id='a'><node id='b'><instance_node url='#a'/></node><node id='c'/></node>", "", "a .b .c",
+         "Node a holds itself. This instance will not be imported.\n"},
+        {"<node id='a'><instance_node url='#b'/></node>",
+         "<node id='b'><instance_node url='#c'/></node><node id='c'><instance_node url='#b'/></node>",
+         "a .b ..c", "Node b holds itself. This instance will not be imported.\n"},
+        {"<node id='a'><instance_node id='b' url='#x'/><instance_node id='c' url='other.dae#d'/></node>",
+         "<node id='d'/>", "a .b .c", "Node not found: #x\nNode not found: other.dae#d\n"},
+        {"<node id='a'><instance_node url='#top'/></node>",
+         "<node id='top'><instance_camera url='#c'/></node>", "a", "Camera top will not be imported.\n"},
+    };
+    for (const auto& [nodes, components, names, message] : cases) {
+        ASSERT_TRUE(Read(File(nodes, "<library_nodes>" + components + "</library_nodes>"))) << Details();
+        string found;
+        KNyxNodeWalk walk(*mScene->GetRootNode());
+        walk.Next();
+        while (const KNyxNode* node = walk.Next())
+            found += (found.empty() ? "" : " ") + string(size_t(walk.GetDepth() - 1), '.') + node->GetName();
+        EXPECT_EQ(found, names);
+        EXPECT_EQ(mMessage, message);
+    }
+
+    // Each holds the one before twice.
+    string components = "<node id='n0'/>";
+    for (int i = 1; i <= 40; ++i) {
+        const string inner = "<instance_node url='#n" + std::to_string(i - 1) + "'/>";
+        components += "<node id='n" + std::to_string(i) + "'>" + inner + inner + "</node>";
+    }
+    EXPECT_FALSE(Read(File("<node><instance_node url='#n40'/></node>",
+                           "<library_nodes>" + components + "</library_nodes>")));
+    EXPECT_THAT(Details(), HasSubstr("instance_node makes more than 1000000 nodes"));
 }
 
 TEST_F(ColladaReader, AnEmptyMeshHasNoPoints)
