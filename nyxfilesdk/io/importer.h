@@ -65,7 +65,9 @@ public:
 
     bool Initialize(const char* fileName) override;
     /// The importer owns the stream from now on, also when this fails. An existing file is opened by its name
-    /// instead, for native formats only if it ends in ".nyx".
+    /// instead, for native formats only if it ends in ".nyx". Pictures inside any other stream are unpacked
+    /// into the temporary folder and stay there, where later scenes may find them: a service gives its
+    /// process a TMPDIR of its own, and removes it whole.
     virtual bool Initialize(KFile* stream);
     /// The stream that was given; null for none.
     virtual KFile* GetFile() const;
