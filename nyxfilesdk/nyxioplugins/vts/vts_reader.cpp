@@ -357,7 +357,6 @@ bool KNyxReaderVTS::Read(KNyxDocument* document, KNyxStreamOptions*)
         return false;
     if (!mFile)
         return Fail(eFileNotOpened);
-    ClearErrorsvts();
     mError.ClearLastError();
     ClearMessage();
     mImport = std::make_unique<KImport>();
@@ -365,6 +364,7 @@ bool KNyxReaderVTS::Read(KNyxDocument* document, KNyxStreamOptions*)
 
     const KAtEnd cleanUp{[this] { CleanupRead(); }};
     EmitDocumentEvent(*scene, KNyxEventPreImport(scene));
+    ClearErrorsvts(); // also those of files that listeners have read
     const bool isRead = ReadScene(*scene);
     const KImport& import = *mImport;
     for (const KNotice* notice :

@@ -502,11 +502,11 @@ bool KNyxWriterVTS::Write(KNyxDocument* document, KNyxStreamOptions*)
     KNyxScene* scene = GetSceneToWrite(*this, document);
     if (!scene)
         return false;
-    ClearErrorsvts();
     mError.ClearLastError();
     const KAtEnd close{[this] { FileClose(); }};
     const KMissingContent missingContent;
     EmitDocumentEvent(*scene, KNyxEventPreExport(scene));
+    ClearErrorsvts(); // also those of files that listeners have read
     if (!WriteScene(*scene))
         return false;
     const KExport& s = *mExport;

@@ -1,5 +1,6 @@
 #include "nyxfilesdk/animation/curves/curve.h"
 #include "nyxfilesdk/fileio/path.h"
+#include "nyxfilesdk/io/io_events.h"
 #include "nyxfilesdk/nyxioplugins/vts/vts_common.h"
 #include "nyxfilesdk/nyxioplugins/vts/vts_reader.h"
 #include "nyxfilesdk/nyxioplugins/vts/vts_renaming.h"
@@ -295,6 +296,26 @@ TEST_F(VtsFiles, StayOpenWhenAHostClosesItsOwn)
     ASSERT_TRUE(importer->Initialize((mFolder / "out.vts").c_str()));
     CloseAllFilesvts();
     EXPECT_TRUE(importer->Import(mScene));
+}
+
+TEST_F(VtsFiles, StandWhateverListenersFailToRead)
+{
+    struct KListener : knyxevents::KNyxListener
+    {
+        void BeforeExport(const KNyxEventPreExport*) { ReadAnother(); }
+        void BeforeImport(const KNyxEventPreImport*) { ReadAnother(); }
+        void ReadAnother() { mFailures += !mReader.FileOpen("missing.vts"); }
+
+        KNyxReaderVTS mReader;
+        int mFailures = 0;
+    } listener{{}, {*mManager, 0}};
+    listener.Bind(*mScene, &KListener::BeforeExport);
+    listener.Bind(*mScene, &KListener::BeforeImport);
+    AddSquare("square");
+    EXPECT_TRUE(Export("out.vts")) << mError;
+    KNyxReaderVTS reader(*mManager, 0);
+    EXPECT_TRUE(reader.FileOpen((mFolder / "out.vts").c_str()) && reader.Read(mScene, nullptr));
+    EXPECT_EQ(listener.mFailures, 2);
 }
 
 TEST_F(VtsFiles, RefuseWhatDoesNotFitAndKeepTheOldFile)
