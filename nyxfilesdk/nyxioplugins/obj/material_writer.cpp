@@ -4,8 +4,6 @@
 #include "nyxfilesdk/nyxioplugins/common/material_values.h"
 #include "nyxfilesdk/scene/shading/texture.h"
 
-#include <cmath>
-
 namespace nyxsdk_cm_infra
 {
 
@@ -109,9 +107,9 @@ void KObjMaterialWriter::WriteValues(const Material& material)
         mOut << "Ns " << (isPhong ? *shininess : *shininess * 100) << '\n';
 
     if (const auto share = FindShare(material, Material::sTransparentColor, Material::sTransparencyFactor)) {
-        const double opacity = std::round((1 - *share) * 1e6) / 1e6; // as it is written
-        // Other programs take "Tr" for the opposite, and prefer "d" unless that is 1.
-        if (opacity < 1)
+        const double opacity = 1 - *share;
+        // Other programs take "Tr" for the opposite, and prefer "d" unless that is 1 in the file.
+        if (opacity < 0.9999995)
             mOut << "Tr " << opacity << '\n';
         mOut << "d " << opacity << '\n';
     }
