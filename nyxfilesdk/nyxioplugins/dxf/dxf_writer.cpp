@@ -16,6 +16,7 @@
 #include "nyxfilesdk/objects/missing_content.h"
 #include "nyxfilesdk/scene/nodes/node.h"
 #include "nyxfilesdk/scene/nodes/node_walk.h"
+#include "nyxfilesdk/scene/scene.h"
 #include "nyxfilesdk/utilities/renaming/unique_names.h"
 
 #include <numeric>
@@ -80,7 +81,7 @@ public:
         : mOut(out), mBaker(baker), mHasDxfAxes(hasDxfAxes)
     {}
     void Write(KNyxNode& root);
-    KString DescribeLosses() const { return mLostTextures.GetLine() + mCutNames.GetLine(); }
+    KString DescribeLosses() const { return mLostTextures.GetLine(); }
 
 private:
     using KPolygon = KBakedMesh::KPolygon;
@@ -135,7 +136,6 @@ private:
     std::unordered_map<const KNyxNode*, KLayer> mLayers;
     std::set<const Material*> mMaterials;
     KNotice mLostTextures{kLostTexturesText};
-    KNotice mCutNames{"Cut to 31 letters: names of layers"};
 };
 
 void KDrawingWriter::Write(KNyxNode& root)
@@ -195,14 +195,12 @@ KString KDrawingWriter::MakeLayerName(const KNyxNode& node)
     KString unique = name.Left(kLongestName);
     if (!mNames.Find(unique, KUniqueNames::eAnyCase)) {
         mNames.Add(unique);
-    } else {
-        size_t length = kLongestName - 2; // leaves room for "_1"
-        do
-            unique = mNames.AddNumbered(name.Left(length--) + "_", "", KUniqueNames::eAnyCase);
-        while (unique.GetLen() > kLongestName);
+        return unique;
     }
-    if (!unique.View().starts_with(name.View()))
-        mCutNames.Add(node.GetName());
+    size_t length = kLongestName - 2; // leaves room for "_1"
+    do
+        unique = mNames.AddNumbered(name.Left(length--) + "_", "", KUniqueNames::eAnyCase);
+    while (unique.GetLen() > kLongestName);
     return unique;
 }
 
@@ -319,6 +317,20 @@ void KDrawingWriter::WritePolyface(const KLayer& layer, const KBakedMesh& mesh, 
 KNyxWriter* CreateWriterDxf(KNyxSdkManager& manager, KNyxExporter&, int, int pluginId)
 {
     return new KNyxWriterDxf(manager, pluginId);
+}
+
+bool KNyxWriterDxf::PreprocessScene(KNyxScene& scene)
+{
+    // The message has the names that the user knows, so it's made before they change.
+    KNotice names("Cut to 31 letters: names of layers");
+    if (KNyxNode* root = scene.GetRootNode()) {
+        for (KNyxNodeWalk walk(*root); const KNyxNode* node = walk.Next();) {
+            if (node->GetGeometry() && KString::ViewOf(node->GetName()).size() > kLongestName)
+                names.Add(node->GetName());
+        }
+    }
+    mMessage += names.GetLine();
+    return KTextFormatWriter::PreprocessScene(scene);
 }
 
 bool KNyxWriterDxf::WriteNodes(KNyxNode& root)

@@ -15,6 +15,7 @@ public:
 
     /// The index of a colour of the palette that is near.
     static int GetACIFromColor(const nyxVectorTemplate3<double>& color);
+    bool PreprocessScene(KNyxScene& scene) override;
 
 private:
     bool WriteNodes(KNyxNode& root) override;

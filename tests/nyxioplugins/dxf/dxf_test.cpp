@@ -368,7 +368,7 @@ TEST_F(Dxf, OtherProgramsTakeAllLayers)
     white->GetDiffuseFactor().Set(1);
     Node("white")->AddMaterial(white);
     ASSERT_TRUE(Export("out.dxf"));
-    EXPECT_THAT(mMessage, HasSubstr("Cut to 31 letters: names of layers (12): \"" + cut + "_east\", "));
+    EXPECT_THAT(mMessage, HasSubstr("Cut to 31 letters: names of layers (11): \"" + wall + " east\", "));
     EXPECT_THAT(mMessage, Not(HasSubstr("hidden")));
 
     std::istringstream lines(FacesOfAnotherReader("out.dxf"));
