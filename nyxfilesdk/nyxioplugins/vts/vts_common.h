@@ -22,7 +22,7 @@ constexpr const char* kTargetSuffix = ".Target";
 /// In the header of the keyframer. In our older files, which lack it, nodes inherit scaling as they usually
 /// do in a scene.
 constexpr const char* kFileMark = "Nyx";
-constexpr int kShadowMapSize = 500; // in all of our files
+constexpr int kShadowMapSize = 500, kRayBias = 3; // in all of our files
 constexpr const char* kAxes[] = {"X", "Y", "Z"};
 enum ETiling : int32_t { eTile = 1, eDecal = 2 };
 enum EKeyFlags : uint16_t { eHasTension = 1, eHasContinuity = 2, eHasBias = 4 };

@@ -59,8 +59,8 @@ void ReadSettings(KImport& import)
     if (settings && import.options.ambientLight)
         import.ambientColor = settings->ambientlight;
     const vtsftk::KData<kfhdrdatavts> header{vtsftk::Find(import.database->topchunk, KFHDR)};
-    import.isOwnOldFile = settings && settings->shadowmapsize == kShadowMapSize && header &&
-                          vtsftk::TextOf(header->filename).empty();
+    import.isOwnOldFile = settings && settings->shadowmapsize == kShadowMapSize &&
+                          settings->raybias == kRayBias && header && vtsftk::TextOf(header->filename).empty();
     if (background)
         import.backgroundColor = background->solidcolor;
 }

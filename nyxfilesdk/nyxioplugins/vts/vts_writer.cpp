@@ -407,7 +407,7 @@ void PutSettings(KExport& state)
     };
     const meshsetvts settings = {
         .masterscale = float(state.GetMasterScale()),
-        .raybias = 3,
+        .raybias = kRayBias,
         .shadowmapsize = kShadowMapSize,
         .ambientlight = {clamp(ambient.mRed), clamp(ambient.mGreen), clamp(ambient.mBlue)}};
     PutMeshSetvts(state.database, &settings);

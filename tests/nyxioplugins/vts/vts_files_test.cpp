@@ -579,7 +579,7 @@ TEST_F(VtsFiles, PlaceThingsByPlainMatrices)
     TurnOff(READ_OPTION("Rescaling"));
     for (const auto& [first, last, place, type, shadowMapSize] : cases) {
         PutMesh([&](meshvts&, databasevts* db) {
-            const meshsetvts settings = {.shadowmapsize = shadowMapSize};
+            const meshsetvts settings = {.raybias = vts::kRayBias, .shadowmapsize = shadowMapSize};
             PutMeshSetvts(db, &settings);
             keyheadervts keys[2] = {};
             keys[1].frame = 10;
