@@ -68,12 +68,13 @@ struct KExport
     std::unordered_map<const KNyxNode*, KNodePlan> plans;
     std::unordered_map<const KNyxNode*, KNyxXMatrix> skews; // from a mesh to what readers would make of it
     std::unordered_map<const KNyxNode*, pointvts> pivots;   // of meshes whose own points lie far out
+    std::unordered_map<const KNyxNode*, bool> unevenNodes; // ever scaled so, and all below; whether at time 0
     std::unordered_map<const KNyxSurfaceMaterial*, KString> plainMaterials; // those written without maps
     KString refusal;
 
     KNotice changedNames{"Names that had to change"};
     KNotice inheritTypes{"Nodes of inherit type \"Rrs\" inherit their parents' scaling"};
-    KNotice skewedMeshes{"Meshes that a scaling above them skews, as they are at time 0"};
+    KNotice skewedNodes{"Skewed as they move, by a scaling above them"};
     KNotice movedNodes{"Lights, cameras and dummies that a scaling above them moves, as they are at time 0"};
     KNotice roundedPlaces{"Meshes so far from the origin that their places are rounded"};
     KNotice lostPolygons{"Meshes with polygons left out for fewer than three corners or a missing point"};
@@ -107,13 +108,11 @@ KRecord<materialvts> ConvertMaterial(KExport& state, KLook look);
 /// Puts the mesh's materials into the database. The matrix is the node's local one.
 KRecord<meshvts> ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix matrix, const char* name);
 
-/// Where readers put a node: they know plain matrices alone.
+/// Where readers put a node at frame 0: they know plain matrices alone.
 struct KPlace
 {
-    KNyxXMatrix matrix;    // at frame 0
-    bool isScaled = false; // then, by any node on the way, even if all together make up for each other
-    bool isUneven = false; // scaled so, or mirrored, by any node on the way at any time
-    bool isSkewed = false; // by such a scaling, where the scene inherits it in another way
+    KNyxXMatrix matrix;
+    bool isScaled = false; // by any node on the way, even if all together make up for each other
     int64_t turnCount = 1; // of the frames in which nodes on the way are turned or scaled
 };
 KPlace PlaceBelow(const KExport& state, const KPlace& parent, KNyxNode& node);

@@ -66,20 +66,6 @@ struct KChannels
         return {values[0], values[1], values[2]};
     }
     bool HasKeys() const { return node; }
-    /// Whether the values ever pass the test.
-    template <class Test>
-    bool IsEver(Test test)
-    {
-        bool isEver = test((*this)(0));
-        const auto testKeys = [&](const KFCurve& curve) {
-            for (int i = 1; i < curve.KeyGetCount() && !isEver; ++i) // many have keys and stand still
-                isEver =
-                    curve.KeyGetValue(i) != curve.KeyGetValue(i - 1) && test((*this)(curve.KeyGetTime(i)));
-        };
-        if (node)
-            ForEachCurve(*node, nullptr, true, testKeys);
-        return isEver;
-    }
 
     KChannel channels[3];
     KFCurveNode* node = nullptr;
@@ -232,6 +218,21 @@ uint32_t CountTargetFrames(const KExport& state, KNyxNode& node)
     return CountFrames(state, target ? *target : node);
 }
 
+/// Readers scale a node by those above after it is turned, the scene usually before. The points of a mesh
+/// make up for that as it is at time 0. So turns at that time count only where the scaling comes later.
+void NoteTurns(KExport& state, const KNyxNode& node, const kfmeshvts& motion)
+{
+    const auto above = state.unevenNodes.find(&node);
+    const auto isTurn = [](const kfrotkeyvts& step) { return step.angle != 0; };
+    if (above == state.unevenNodes.end()) {
+        if (std::any_of(motion.scales, motion.scales + motion.nsclkeys, IsUneven))
+            state.unevenNodes.emplace(&node, IsUneven(motion.scales[0]));
+    } else if (node.InheritType.Get() == eRrSs &&
+               std::any_of(motion.rotations + above->second, motion.rotations + motion.nrotkeys, isTurn)) {
+        state.skewedNodes.Add(node.GetName(), &node);
+    }
+}
+
 /// False for a record that could not be made.
 template <class Motion>
 bool SetNames(const KExport& state, KNyxNode& node, const KRecord<Motion>& motion)
@@ -270,13 +271,8 @@ KPlace vts::PlaceBelow(const KExport& state, const KPlace& parent, KNyxNode& nod
 {
     KSampler sampler(state, node);
     const KSample sample = sampler(0);
-    KPlace place = parent;
-    place.matrix = parent.matrix * sample.GetMatrix();
-    place.isScaled |= !(sample.scaling == KNyxVector4(1, 1, 1));
-    place.isUneven |= sampler.s.IsEver(IsUneven);
-    place.isSkewed |= parent.isUneven && node.InheritType.Get() == eRrSs &&
-                      (KgeAMatrixCompare(sample.rotation, KNyxXMatrix(), 1e-9) ||
-                       sampler.r.IsEver([first = sampler.r(0)](const KNyxVector4& r) { return r != first; }));
+    KPlace place{parent.matrix * sample.GetMatrix(),
+                 parent.isScaled || !(sample.scaling == KNyxVector4(1, 1, 1)), parent.turnCount};
     if (sampler.r.HasKeys() || sampler.s.HasKeys())
         place.turnCount = std::max(place.turnCount, state.GetPlan(node).frameCount);
     return place;
@@ -322,6 +318,7 @@ kfmeshvts* KNyxWriterVTS::ConvMeshNodeNYtoVTS(KNyxNode* node)
         m->rotations[i] = step(sample.rotation);
         m->scales[i] = ToScaleKey(sample.scaling, float(kTiny));
     });
+    NoteTurns(*mExport, *node, *m);
     return m.Take();
 }
 

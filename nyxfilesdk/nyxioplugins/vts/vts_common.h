@@ -36,9 +36,9 @@ inline KTime GetFrameTime(int frame)
 }
 
 /// Or mirrored. Below such a scaling, plain matrices differ from how nodes usually inherit.
-inline bool IsUneven(const KNyxVector4& scaling)
+inline bool IsUneven(const pointvts& scaling)
 {
-    const auto [low, high] = std::minmax({scaling[0], scaling[1], scaling[2]});
+    const auto [low, high] = std::minmax({scaling.x, scaling.y, scaling.z});
     return !(high - low <= 1e-5 * low); // the numbers of a file are rounded
 }
 

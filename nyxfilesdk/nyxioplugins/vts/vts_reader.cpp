@@ -207,10 +207,9 @@ void SetInheritTypes(const KImport& import)
 {
     std::unordered_set<const KNyxNode*> uneven; // those that are ever scaled so, and all below them
     for (const KImport::KNode& entry : import.nodes) {
-        for (uint32_t i = 0; entry.mesh && i < entry.mesh->nsclkeys; ++i) {
-            if (const auto [x, y, z] = entry.mesh->scales[i]; IsUneven({x, y, z}))
-                uneven.insert(entry.node);
-        }
+        const kfmeshvts* motion = entry.mesh;
+        if (motion && std::any_of(motion->scales, motion->scales + motion->nsclkeys, IsUneven))
+            uneven.insert(entry.node);
     }
     for (KNyxNodeWalk walk(*import.top); KNyxNode* node = uneven.empty() ? nullptr : walk.Next();) {
         if (!uneven.contains(node->GetParent()))

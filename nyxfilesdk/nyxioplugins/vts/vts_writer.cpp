@@ -167,23 +167,22 @@ void ChooseKind(KExport& state, KNyxNode& node, KNodePlan& plan)
 /// The file can't say that a node inherits scaling in another way. The points of its mesh make up for it.
 void FindSkew(KExport& state, const KPlace& parent, const KPlace& place, KNyxNode& node)
 {
-    if (!parent.isScaled && !place.isSkewed)
+    if (!parent.isScaled)
         return;
     if (!node.GetGeometry()) {
         const KNyxVector4 t = GetGlobalMatrix(state, node).GetT();
-        if ((parent.isSkewed && parent.turnCount > 1) ||
-            (place.matrix.GetT() - t).Length() > 1e-6 * std::max(t.Length(), 1.0))
+        if ((place.matrix.GetT() - t).Length() > 1e-6 * std::max(t.Length(), 1.0))
             state.movedNodes.Add(node.GetName());
         return;
     }
     if (Flattens(place.matrix))
         return;
     const KNyxXMatrix skew = InvertScaled(place.matrix) * GetGlobalMatrix(state, node);
-    const bool isSkewed = KgeAMatrixCompare(skew, KNyxXMatrix(), 1e-6) != 0;
-    if (isSkewed)
-        state.skews.emplace(&node, skew);
-    if (isSkewed || (place.isSkewed && place.turnCount > 1))
-        state.skewedMeshes.Add(node.GetName());
+    if (!KgeAMatrixCompare(skew, KNyxXMatrix(), 1e-6))
+        return;
+    state.skews.emplace(&node, skew);
+    if (place.turnCount > 1) // what stands still is as it was
+        state.skewedNodes.Add(node.GetName(), &node);
 }
 
 /// Returns the nodes in the order of the walk.
@@ -490,6 +489,7 @@ bool KNyxWriterVTS::FileClose()
     mExport->plans.clear();
     mExport->skews.clear();
     mExport->pivots.clear();
+    mExport->unevenNodes.clear();
     mExport->plainMaterials.clear();
     if (mFile)
         mFile->hasfailed = true; // only CleanupWrite lets it replace the old file
@@ -511,7 +511,7 @@ bool KNyxWriterVTS::Write(KNyxDocument* document, KNyxStreamOptions*)
         return false;
     const KExport& s = *mExport;
     for (const KNotice* notice :
-         {&s.changedNames, &s.inheritTypes, &s.skewedMeshes, &s.movedNodes, &s.roundedPlaces, &s.lostPolygons,
+         {&s.changedNames, &s.inheritTypes, &s.skewedNodes, &s.movedNodes, &s.roundedPlaces, &s.lostPolygons,
           &s.directionalLights, &s.dummyGeometries, &s.deformers, &s.lostTextures, &s.joinedTextures,
           &s.turnedTextures, &s.earlyKeys, &s.extrapolations, &s.otherTakes, &s.incompleteStacks})
         mMessage += notice->GetLine();
@@ -569,6 +569,8 @@ void KNyxWriterVTS::ExportNyxNode(KNyxNode* first)
         return;
     for (KNyxNodeWalk walk(*first); KNyxNode* node = state.IsGood() ? walk.Next() : nullptr;) {
         const KNodePlan plan = state.GetPlan(*node);
+        if (const auto above = state.unevenNodes.find(node->GetParent()); above != state.unevenNodes.end())
+            state.unevenNodes.emplace(node, above->second);
         PutObject(*this, state, *node, plan);
         if (plan.hasDummy)
             PutDummy(*this, state, *node, plan);

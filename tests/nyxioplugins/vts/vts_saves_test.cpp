@@ -272,13 +272,16 @@ TEST_F(VtsSaves, KeepSizesAndTellWhatMoves)
     Add("eye", Node("turned"), KNyxCamera::Create(mManager, ""))->SetDefaultT({10, 0, 0});
     Add("wheel", Node("wide"), MakeTriangle());
     Animate(Node("wheel")->LclRotation, "Z", 0, 90);
+    Animate(Add("ball")->LclScaling, "Y", 1, 2);
+    Add("eyelid", Node("ball"), MakeTriangle())->SetDefaultR({0, 0, 45});
+    Add("stone", Node("wide"), MakeTriangle())->SetDefaultR({0, 90, 0});
     const auto getCorner = [&](const char* name) {
         return Three(GetGlobal(name).MultT(Mesh(name)->GetControlPoints()[1]));
     };
     const std::vector<double> corner = getCorner("c");
     ASSERT_TRUE(Export("out.vts")) << mError;
     EXPECT_THAT(mMessage,
-                HasSubstr("that a scaling above them skews, as they are at time 0 (2): \"c\", \"wheel\""));
+                HasSubstr("Skewed as they move, by a scaling above them (2): \"wheel\", \"eyelid\""));
     EXPECT_THAT(mMessage, HasSubstr("that a scaling above them moves, as they are at time 0 (1): \"eye\""));
     ASSERT_TRUE(Import("out.vts")) << mError;
     EXPECT_THAT(getCorner("c"), IsNear(corner));
