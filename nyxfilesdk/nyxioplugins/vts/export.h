@@ -29,6 +29,7 @@ struct KNodePlan
     KString name;
     KString reference; // by which children name it; empty for none
     int64_t frameCount = 1;
+    KNyxVector4 mirroring{1, 1, 1}; // by all nodes above: 1 or -1 for each axis
 };
 
 /// All that the steps of one export hand on to each other.
@@ -112,8 +113,9 @@ KRecord<meshvts> ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix matrix,
 struct KPlace
 {
     KNyxXMatrix matrix;
-    bool isScaled = false; // by any node on the way, even if all together make up for each other
-    int64_t turnCount = 1; // of the frames in which nodes on the way are turned or scaled
+    KNyxVector4 mirroring{1, 1, 1}; // 1 or -1 for each axis
+    bool isScaled = false;          // by any node on the way, even if all together make up for each other
+    int64_t turnCount = 1;          // of the frames in which nodes on the way are turned or scaled
 };
 KPlace PlaceBelow(const KExport& state, const KPlace& parent, KNyxNode& node);
 

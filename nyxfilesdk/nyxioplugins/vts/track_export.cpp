@@ -93,7 +93,11 @@ struct KSampler
 {
     KSampler(const KExport& state, KNyxNode& node)
         : node(node), t(state, node.LclTranslation), r(state, node.LclRotation), s(state, node.LclScaling)
-    {}
+    {
+        if (const auto plan = state.plans.find(&node);
+            plan != state.plans.end() && node.InheritType.Get() == eRrSs)
+            mirroring = plan->second.mirroring;
+    }
 
     KSample operator()(KTime time)
     {
@@ -110,11 +114,16 @@ struct KSampler
         transform.DoF2LT(translation, moved, rotation, KgeSMatrix(scaled.x, scaled.y, scaled.z));
         KSample sample{{translation.x, translation.y, translation.z}, {}, {scaled.x, scaled.y, scaled.z}};
         KgeMatrixSetR(sample.rotation, rotation);
+        for (int i = 0; i < 3; ++i) { // readers mirror the turn as well, so it goes the other way
+            for (int j = 0; j < 3; ++j)
+                sample.rotation[i][j] *= mirroring[i] * mirroring[j];
+        }
         return sample;
     }
 
     const KNyxNode& node;
     KChannels t, r, s;
+    KNyxVector4 mirroring{1, 1, 1};
 };
 
 /// From a node's parent to a point along one of the node's axes. As that point scales with the parent, it may
@@ -224,9 +233,12 @@ void NoteTurns(KExport& state, const KNyxNode& node, const kfmeshvts& motion)
 {
     const auto above = state.unevenNodes.find(&node);
     const auto isTurn = [](const kfrotkeyvts& step) { return step.angle != 0; };
+    const auto isUneven = [first = motion.scales[0]](const pointvts& s) { // or mirrored later than at time 0
+        return IsUneven({s.x * first.x, s.y * first.y, s.z * first.z});
+    };
     if (above == state.unevenNodes.end()) {
-        if (std::any_of(motion.scales, motion.scales + motion.nsclkeys, IsUneven))
-            state.unevenNodes.emplace(&node, IsUneven(motion.scales[0]));
+        if (std::any_of(motion.scales, motion.scales + motion.nsclkeys, isUneven))
+            state.unevenNodes.emplace(&node, isUneven(motion.scales[0]));
     } else if (node.InheritType.Get() == eRrSs &&
                std::any_of(motion.rotations + above->second, motion.rotations + motion.nrotkeys, isTurn)) {
         state.skewedNodes.Add(node.GetName(), &node);
@@ -271,8 +283,10 @@ KPlace vts::PlaceBelow(const KExport& state, const KPlace& parent, KNyxNode& nod
 {
     KSampler sampler(state, node);
     const KSample sample = sampler(0);
-    KPlace place{parent.matrix * sample.GetMatrix(),
+    KPlace place{parent.matrix * sample.GetMatrix(), parent.mirroring,
                  parent.isScaled || !(sample.scaling == KNyxVector4(1, 1, 1)), parent.turnCount};
+    for (int i = 0; i < 3; ++i)
+        place.mirroring[i] *= sample.scaling[i] < 0 ? -1 : 1;
     if (sampler.r.HasKeys() || sampler.s.HasKeys())
         place.turnCount = std::max(place.turnCount, state.GetPlan(node).frameCount);
     return place;

@@ -198,6 +198,7 @@ std::vector<KNyxNode*> PlanNodes(KExport& state, KNyxNode& root)
         const KTimeSpan interval = GetOwnInterval(*node);
         plan.frameCount = CountFrames(interval.GetStop());
         path.resize(size_t(walk.GetDepth()) + 1);
+        plan.mirroring = path.back().mirroring;
         path.push_back(PlaceBelow(state, path.back(), *node));
         hasKeys |= interval != KTimeSpan(0, 0);
         if (state.options.animation && interval.GetStart() < KTime(0))

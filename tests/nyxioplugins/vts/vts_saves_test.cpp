@@ -289,6 +289,29 @@ TEST_F(VtsSaves, KeepSizesAndTellWhatMoves)
     EXPECT_THAT(getCorner("grows"), IsNear({0, 0, 0}));
 }
 
+TEST_F(VtsSaves, KeepTheMotionOfMirroredThings)
+{
+    Add("half")->SetDefaultS({-2, 2, 2});
+    Add("wall", Node("half"), MakeTriangle())->SetDefaultR({0, 35, 10});
+    Add("door", Node("wall"), MakeTriangle())->SetDefaultS({1, -1, 1});
+    Add("knob", Node("door"), MakeTriangle())->SetDefaultT({1, 1, 0});
+    for (const char* name : {"door", "knob"})
+        Animate(Node(name)->LclRotation, "Z", 0, 90);
+    const auto getCorners = [&] {
+        std::vector<double> result;
+        for (const int frame : {0, 5, 10}) {
+            for (const char* name : {"wall", "door", "knob"})
+                std::ranges::copy(Three(GetGlobal(name, frame).MultT({2, 1, 3})), std::back_inserter(result));
+        }
+        return result;
+    };
+    const std::vector<double> corners = getCorners();
+    ASSERT_TRUE(Export("out.vts")) << mError;
+    EXPECT_EQ(mMessage, "");
+    ASSERT_TRUE(Import("out.vts")) << mError;
+    EXPECT_THAT(getCorners(), IsNear(corners));
+}
+
 TEST_F(VtsSaves, KeepTheShapeOfMeshesFarOut)
 {
     const KNyxVector4 survey(500'000, 35, -5'500'000);
