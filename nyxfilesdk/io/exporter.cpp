@@ -158,6 +158,7 @@ void KNyxExporter::Reset()
 {
     FileClose();
     mMessage.Empty();
+    mError.ClearLastError();
     mState->headerInfo.mDefaultRenderResolution.Reset();
 }
 

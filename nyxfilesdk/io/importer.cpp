@@ -184,6 +184,7 @@ void KNyxImporter::Reset()
     FileClose();
     mFileName.Empty();
     mMessage.Empty();
+    mError.ClearLastError();
     mState->headerInfo.Reset();
     std::fill_n(mState->version, 3, 0);
 }

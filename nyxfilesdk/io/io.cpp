@@ -18,10 +18,7 @@ bool KNyxIO::IsAtWork() const { return KNyxObjectInternal::Of(const_cast<KNyxIO&
 
 bool KNyxIO::RefuseAtWork()
 {
-    if (IsAtWork())
-        return !Fail(eUnidentifiedError, "It is at work on another file: make a new one");
-    mError.ClearLastError();
-    return false;
+    return IsAtWork() && !Fail(eUnidentifiedError, "It is at work on another file: make a new one");
 }
 
 bool KNyxIO::Initialize(const char* fileName)

@@ -37,7 +37,7 @@ public:
 protected:
     bool Fail(EError error, const KString& text = "") { return RecordFailure(mError, error, text); }
     bool IsAtWork() const;
-    /// For calls that begin with another file. Unless it refuses, the error of the one before is forgotten.
+    /// For calls that begin with another file.
     bool RefuseAtWork();
 
     KError mError = MakeErrorRecord<KNyxIOErrors>();

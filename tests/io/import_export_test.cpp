@@ -78,6 +78,9 @@ TEST_F(ImportExport, SaysWhyAFileDoesNotOpen)
     stream->Open(const_cast<char*>(text.Buffer()), text.GetLen(), false);
     EXPECT_FALSE(mImporter->Initialize(stream));
     EXPECT_EQ(mImporter->GetLastErrorID(), KNyxImporter::eVersionNotSupportedYet);
+    mImporter->SetFileFormat(kHost);
+    EXPECT_TRUE(mImporter->Initialize(Store("House")));
+    EXPECT_EQ(mImporter->GetLastErrorID(), KNyxImporter::eNoError);
 }
 
 TEST_F(ImportExport, ReadsADocument)
@@ -137,28 +140,6 @@ TEST_F(ImportExport, ReadsADocument)
     EXPECT_EQ(mImporter->GetLastErrorID(), 4);
     EXPECT_FALSE(mImporter->Import(mDocument, nullptr, none));
     EXPECT_EQ(mImporter->GetLastErrorID(), 10);
-}
-
-TEST_F(ImportExport, ForgetsAnErrorWithTheNextFile)
-{
-    KNyx* none = nullptr;
-    const KString good = (mFolder / "good").c_str(), bad = (mFolder / "no/folder").c_str();
-    mImporter->SetFileFormat(kHost);
-    mExporter->SetFileFormat(kHostWriter);
-    const std::tuple<KNyxIO*, bool, std::function<bool()>> calls[] = {
-        {mImporter, false, [&] { return mImporter->Initialize(Store("cannot open")); }},
-        {mImporter, true, [&] { return mImporter->Initialize(Store("House")); }},
-        {mImporter, false, [&] { return mImporter->Import(mDocument, nullptr, none); }},
-        {mImporter, true, [&] { return mImporter->Import(mDocument); }},
-        {mExporter, false, [&] { return mExporter->Initialize(bad) && mExporter->Export(mDocument); }},
-        {mExporter, true, [&] { return mExporter->Initialize(good); }},
-        {mExporter, false, [&] { return mExporter->Export(nullptr); }},
-        {mExporter, true, [&] { return mExporter->Export(mDocument); }},
-    };
-    for (const auto& [io, isDone, call] : calls) {
-        EXPECT_EQ(call(), isDone);
-        EXPECT_EQ(io->GetLastErrorID() == KNyxIO::eNoError, isDone) << io->GetLastErrorString();
-    }
 }
 
 TEST_F(ImportExport, ReadsAStreamThroughAFileThatGoesAgain)
@@ -275,6 +256,7 @@ TEST_F(ImportExport, WritesADocument)
         {"library", "error 6", false, 5, "Unsupported Document Type"},
         {"memory", "no memory", false, KNyxIO::eUnidentifiedError, "Out of memory"},
         {"no/folder", "House", false, 4, "File not created"},
+        {"better", "House", true, -1, ""},
         {"", "House", false, 4, "Uninitialized filename, use method Initialize(char* pFilename) first"},
     };
     KString lastWritten;
