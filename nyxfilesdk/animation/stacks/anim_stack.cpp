@@ -40,10 +40,13 @@ KNyxObject* KNyxAnimStack::Clone(KNyxObject* container, ECloneType type) const
     return CloneObject(*this, container, type);
 }
 
+/// Of stacks with one name, only the first belongs to the take. A copy has that name until it gets its own.
 static KNyxTakeInfo* FindTake(const KNyxAnimStack& stack)
 {
     const KNyxDocument* document = stack.GetDocument();
-    return document ? document->GetTakeInfo(stack.GetName()) : nullptr;
+    const bool isFirst =
+        document && document->FindSrcObject(KNyxAnimStack::ClassId, stack.GetName()) == &stack;
+    return isFirst ? document->GetTakeInfo(stack.GetName()) : nullptr;
 }
 
 void KNyxAnimStack::SetLocalTimeSpan(const KTimeSpan& span)

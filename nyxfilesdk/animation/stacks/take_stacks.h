@@ -137,7 +137,7 @@ private:
     KString mCurrentName;
     KError mError;
     std::vector<std::unique_ptr<KNyxTakeInfo>> mInfos;
-    KDescribedStacks mDescribedStacks; // as the takes of their names
+    KDescribedStacks mDescribedStacks; // as long as the takes of their names
     std::vector<std::pair<KNyxWeakPointer<KNyxTakeNodeContainer>, int>> mCurrentTakes;
     std::vector<KFormerTake> mTakes;
 };

@@ -342,6 +342,9 @@ TEST_P(Clips, AreAsLongAsTheyWereTrimmedTo)
                 stack->SetLocalTimeSpan(info.mLocalTimeSpan);
                 stack->SetReferenceTimeSpan(info.mReferenceTimeSpan);
             }
+            // A copy has the same name at first.
+            KNyxObjectPtr<KNyxAnimStack>(stack->TypedClone(mScene, KNyxObject::eCloneCopy))
+                ->SetLocalTimeSpan({7, 8});
             for (int format : {kBinary5, kBinary6, kBinary7}) {
                 mFormat = format;
                 Export(mScene);
