@@ -118,12 +118,9 @@ private:
         std::vector<KNyxNode*> topNodes;
         std::vector<KInstance> instances;
         std::vector<KNyxPose*> poses;
-        // For finding joints, filled when the first one is looked for.
+        // For finding joints, filled for the first skin.
         std::unordered_map<Text, std::vector<size_t>> nodesById, nodesBySid;
         std::unordered_map<Text, KNyxNode*> madeJoints;
-        const KInstance* skeletonsOf = nullptr;      // the instance to which the skeletons belong
-        std::vector<int> skeletons;                  // for each node the first that it is part of, or -1
-        size_t skeletonsBegin = 0, skeletonsEnd = 0; // all nodes of skeletons lie between these
 
         /// Of nodes with one name, those in the innermost node around the instance that holds any: where
         /// components are shown several times, each has its own.
@@ -204,8 +201,9 @@ private:
     bool ImportSkinJoints(Element skin, KSkinWeights& weights, KController& controller);
     bool ImportMorphTargets(Element morph, KController& controller);
     bool BindSkin(const KInstance& instance, KNyxMesh& mesh, KTree& tree);
-    void FindSkeletons(const KInstance& instance, KTree& tree);
-    KNyxNode* FindJoint(const KJoint& joint, const KInstance& instance, KTree& tree);
+    std::vector<size_t> FindSkeletons(const KInstance& instance, KTree& tree);
+    KNyxNode* FindJoint(const KJoint& joint, const KInstance& instance, const std::vector<size_t>& skeletons,
+                        KTree& tree);
     void ImportMorphShapes(const KInstance& instance, KNyxMesh& mesh, const KTree& tree);
 
     // import_nodes.cpp

@@ -291,10 +291,11 @@ bool KColladaImport::BindSkin(const KInstance& instance, KNyxMesh& mesh, KTree& 
         mesh.SetPivot(InvertScaled(shape) * whole);
     }
 
+    const std::vector<size_t> skeletons = FindSkeletons(instance, tree);
     for (const KJoint& joint : controller.joints) {
         if (!joint.points.empty() && joint.points.back() >= mesh.GetControlPointsCount())
             return FailSource(controller.sourceOwner);
-        KNyxNode* link = FindJoint(joint, instance, tree);
+        KNyxNode* link = FindJoint(joint, instance, skeletons, tree);
         if (!link)
             return false;
 
@@ -326,39 +327,8 @@ std::span<const size_t> KColladaImport::KTree::FindNearest(const std::vector<siz
     return places;
 }
 
-/// Tells for each node the first of the instance's skeletons that it is part of.
-void KColladaImport::FindSkeletons(const KInstance& instance, KTree& tree)
-{
-    if (tree.skeletonsOf == &instance)
-        return;
-    tree.skeletonsOf = &instance;
-    tree.skeletons.resize(tree.nodes.size(), -1);
-    for (size_t i = tree.skeletonsBegin; i < tree.skeletonsEnd; ++i)
-        tree.skeletons[i] = -1;
-    tree.skeletonsBegin = tree.nodes.size();
-    tree.skeletonsEnd = 0;
-    int count = 0;
-    for (Element skeleton : KXmlChildren(instance.element, "skeleton")) {
-        const Text url = KColladaValues(skeleton).NextWord();
-        const std::span roots = tree.FindNearest(tree.nodesById[url.substr(url.find('#') + 1)], instance);
-        if (roots.empty())
-            continue;
-        const size_t end = tree.nodes[roots[0]].end;
-        tree.skeletonsBegin = std::min(tree.skeletonsBegin, roots[0]);
-        tree.skeletonsEnd = std::max(tree.skeletonsEnd, end);
-        // Below a node that is taken already, all are.
-        for (size_t i = roots[0]; i < end;) {
-            const bool isTaken = tree.skeletons[i] >= 0;
-            if (!isTaken)
-                tree.skeletons[i] = count;
-            i = isTaken ? tree.nodes[i].end : i + 1;
-        }
-        ++count;
-    }
-}
-
-/// Makes a joint that is found nowhere. Null, with an error, when two joints may be meant.
-KNyxNode* KColladaImport::FindJoint(const KJoint& joint, const KInstance& instance, KTree& tree)
+/// Their places in the list of nodes.
+std::vector<size_t> KColladaImport::FindSkeletons(const KInstance& instance, KTree& tree)
 {
     if (tree.nodesById.empty()) {
         for (size_t i = 0; i < tree.nodes.size(); ++i) {
@@ -366,14 +336,24 @@ KNyxNode* KColladaImport::FindJoint(const KJoint& joint, const KInstance& instan
             tree.nodesBySid[KColladaGetAttribute(tree.nodes[i].element, "sid")].push_back(i);
         }
     }
+    std::vector<size_t> skeletons;
+    for (Element skeleton : KXmlChildren(instance.element, "skeleton")) {
+        const Text url = KColladaValues(skeleton).NextWord();
+        const std::span found = tree.FindNearest(tree.nodesById[url.substr(url.find('#') + 1)], instance);
+        if (!found.empty())
+            skeletons.push_back(found[0]);
+    }
+    return skeletons;
+}
+
+/// Makes a joint that is found nowhere. Null, with an error, when two joints may be meant.
+KNyxNode* KColladaImport::FindJoint(const KJoint& joint, const KInstance& instance,
+                                    const std::vector<size_t>& skeletons, KTree& tree)
+{
     const std::vector<size_t>& withSid = tree.nodesBySid[joint.name];
-    if (!withSid.empty()) {
-        FindSkeletons(instance, tree);
-        const std::span inside = GetRange(withSid, tree.skeletonsBegin, tree.skeletonsEnd);
-        const auto found =
-            std::ranges::min_element(inside, {}, [&](size_t i) { return unsigned(tree.skeletons[i]); });
-        if (found != inside.end() && tree.skeletons[*found] >= 0)
-            return tree.nodes[*found].node;
+    for (const size_t skeleton : skeletons) {
+        if (const std::span inside = GetRange(withSid, skeleton, tree.nodes[skeleton].end); !inside.empty())
+            return tree.nodes[inside[0]].node;
     }
 
     const std::span withId = tree.FindNearest(tree.nodesById[joint.name], instance);
