@@ -135,7 +135,7 @@ bool KColladaImport::ImportVisualScene(Element visualScene, KTree& tree)
             mReport.Warning("Extra node is not supported in node visual_scene");
         else if (name == "boundingbox")
             mReport.WarnOnce(kNoBoundingBoxes);
-        else if (!KColladaIsOneOf(name, {"node", "asset", "evaluate_scene"}))
+        else if (!KColladaIsOneOf(name, {"node", "instance_node", "asset", "evaluate_scene"}))
             return mReport.Error("structure ", name, " unknown");
     }
 

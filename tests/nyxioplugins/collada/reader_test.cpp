@@ -1273,9 +1273,9 @@ TEST_F(ColladaReader, NodesOfComponentsStandWhereTheyAreInstanced)
 {
     const std::tuple<string, string, string, string> cases[] = {
         // the scene, the components, the names with a point for each node above, and the message
-        {"<node id='a'><instance_node url='#b'/></node>",
+        {"<node id='a'><instance_node url='#b'/></node><instance_node url='#d'/>",
          "<node id='b'><node id='c'/><instance_node url='#d'/></node><node id='d'/><node id='unseen'/>",
-         "a .b ..c ..d", ""},
+         "a .b ..c ..d d_ncl1_1", ""},
         {"<node id='a'><node id='b'/></node><node id='c'><instance_node url='#a'/></node>", "",
          "a .b c .a_ncl1_1 ..b_ncl1_1", ""},
         {"<node id='a'><node id='b'><instance_node url='#a'/></node><node id='c'/></node>", "", "a .b .c",
