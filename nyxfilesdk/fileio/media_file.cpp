@@ -216,6 +216,17 @@ bool KMediaFile::CopyFrom(const char* source)
     return input.IsGood() && Finish();
 }
 
+KString FindWayInside(const KString& folder, const char* path, const KString& way)
+{
+    const KString target = platform::GetRealFolder(ExtractDirectoryFromFilePath(path));
+    const KString inside = GetRelativeFilePath(MakeFullPathNoClean(platform::GetRealFolder(folder), ""),
+                                               MakeFullPathNoClean(target, ExtractFileName(path, true)));
+    const KString found = ExtractDirectoryFromFilePath(MakeFullPath(folder, inside));
+    const auto getClimb = [](const KString& name) { return name.View().find_first_not_of("./\\"); };
+    const bool isShorter = !target.IsEmpty() && getClimb(inside) < getClimb(way);
+    return isShorter && platform::GetRealFolder(found) == target ? inside : way;
+}
+
 bool IsPrivateCopy(const KString& path)
 {
     return path.View().starts_with(kGetTempPath().View()) &&

@@ -16,6 +16,10 @@ constexpr const char* kPrivateFolder = "nyx";
 /// Where a file of that name goes; empty for a name that leads out of the folder or to no file.
 KString GetPathInFolder(const KString& folder, const KString& name);
 
+/// Where a link leads to a project, the folder and the path may name the project differently. Then the
+/// relative path inside it is returned, which survives a move of the project; else the given one.
+KString FindWayInside(const KString& folder, const char* path, const KString& way);
+
 /// How a file is named as seen from the media folder that it lies in: "maps/a.png" for
 /// "/b/scene.qmd/maps/a.png". In another media folder it keeps this place, so that no save puts it deeper.
 /// Empty when it lies in none.

@@ -15,19 +15,6 @@
 namespace nyxsdk_cm_infra
 {
 
-/// Where a link leads to a project, the folder and the path may name the project differently. Then the
-/// relative path inside it is returned, which survives a move of the project; else the given one.
-static KString FindWayInside(const KString& folder, const char* path, const KString& way)
-{
-    const KString target = platform::GetRealFolder(ExtractDirectoryFromFilePath(path));
-    const KString inside = GetRelativeFilePath(MakeFullPathNoClean(platform::GetRealFolder(folder), ""),
-                                               MakeFullPathNoClean(target, ExtractFileName(path, true)));
-    const KString found = ExtractDirectoryFromFilePath(MakeFullPath(folder, inside));
-    const auto getClimb = [](const KString& name) { return name.View().find_first_not_of("./\\"); };
-    const bool isShorter = !target.IsEmpty() && getClimb(inside) < getClimb(way);
-    return isShorter && platform::GetRealFolder(found) == target ? inside : way;
-}
-
 /// The folder beside the file that has this extension; with "/" at its end, or empty when it is missing.
 KString KNyxImpl::GetDirectory(bool create, const char* extension)
 {

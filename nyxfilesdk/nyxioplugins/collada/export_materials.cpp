@@ -79,10 +79,10 @@ KString ToUri(KString path)
         return path;
     if (KColladaHasDriveBar(path))
         path[1] = ':';
-    KString uri = path[0] == '/'                                          ? "file://"
-                  : IsAsciiLetter(path[0]) && path[1] == ':'              ? "file:///"
-                  : path.Find("://") > 0 || path.View().starts_with("./") ? ""
-                                                                          : "./";
+    KString uri = path[0] == '/'                                               ? "file://"
+                  : IsAsciiLetter(path[0]) && path.View().substr(1, 2) == ":/" ? "file:///"
+                  : path.Find("://") > 0 || path.View().starts_with("./")      ? ""
+                                                                               : "./";
     for (const char c : path.View()) {
         constexpr const char* kDigits = "0123456789ABCDEF";
         if (IsAsciiLetter(c) || IsAsciiDigit(c) || std::strchr("/:-._~", c))
@@ -486,13 +486,14 @@ void KColladaExport::ExportImages()
         const KString copy = IsPrivateCopy(path) ? copies.Add(*texture) : KString();
         const KString name = !copy.IsEmpty() ? copy : isHere ? picture : path;
         // Many programs know no full names, and these lead nowhere once the whole project was moved.
-        const KString way = GetRelativePath(folder + "/", name);
+        const KString way = FindWayInside(folder, name, GetRelativePath(folder + "/", name));
+        const KString full = ToUri(name), relative = ToUri(way);
         const bool hasBoth = !GetIsRelativePath(name) && GetIsRelativePath(way);
-        const bool isBelow = hasBoth && !way.View().starts_with("../");
-        mOut.Open("init_from").Text(ToUri(isBelow ? way : name)).Close();
+        const bool isBelow = hasBoth && !relative.View().starts_with("./../");
+        mOut.Open("init_from").Text(isBelow ? relative : full).Close();
         if (hasBoth) {
             mOut.Open("extra").Open("technique").Set("profile", kColladaOwnProfile);
-            mOut.Open(isBelow ? kColladaFullPath : kColladaRelativePath).Text(ToUri(isBelow ? name : way));
+            mOut.Open(isBelow ? kColladaFullPath : kColladaRelativePath).Text(isBelow ? full : relative);
             mOut.Close(3);
         }
         mOut.Close();

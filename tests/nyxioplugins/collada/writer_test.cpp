@@ -480,6 +480,26 @@ TEST_F(ColladaWriter, APictureBesideTheFileIsFoundByTheNameThatCounts)
     EXPECT_EQ(Details(), "");
 }
 
+TEST_F(ColladaWriter, APictureInALinkedProjectHasARelativeName)
+{
+    std::filesystem::create_directory(mFolder / "disk");
+    std::filesystem::create_directory_symlink("disk", mFolder / "show");
+    std::ofstream(mFolder / "disk/a:b.png") << "picture";
+    KNyxSurfacePhong* material = KNyxSurfacePhong::Create(mScene, "wood");
+    AddMesh("m")->GetNode()->AddMaterial(material);
+    KNyxTexture* texture = MakeTexture("a", "");
+    material->GetDiffuseColor().ConnectSrcObject(texture);
+    for (const char* folder : {"disk", "show"}) {
+        texture->SetFileName((mFolder / folder + "/a:b.png").c_str());
+        for (const char* file : {"disk/a.dae", "show/a.dae", "show/new.dae"}) {
+            ASSERT_TRUE(Export("Collada DAE (*.dae)", file));
+            const string text = (std::ostringstream() << std::ifstream(mFolder / file).rdbuf()).str();
+            EXPECT_THAT(text, HasSubstr("<init_from>./a:b.png</init_from>")) << folder << " " << file;
+        }
+        std::filesystem::remove(mFolder / "disk/new.dae");
+    }
+}
+
 TEST_F(ColladaWriter, NamesWhatTheFileHasNoPlaceFor)
 {
     KNyxMesh* mesh = AddMesh("m");
