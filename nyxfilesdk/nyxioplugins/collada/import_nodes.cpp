@@ -179,6 +179,9 @@ bool KColladaImport::ListNodes(Element visualScene, KTree& tree)
         Element original = url.starts_with('#') ? mDocument.Find("node", url.substr(1)) : nullptr;
         const bool isCopy = original || (parent != kTop && tree.nodes[parent].isCopy);
         child = original ? original : child;
+        mCopyCount += isCopy;
+        if (mCopyCount > kCopyLimit)
+            return mReport.Error("instance_node makes more than ", kCopyLimit, " nodes");
         if (IsDefaultCamera(child)) {
             mReport.Warning("Camera ", KColladaGetAttribute(child, "id"), " will not be imported.");
             continue;
@@ -188,9 +191,6 @@ bool KColladaImport::ListNodes(Element visualScene, KTree& tree)
                              " holds itself. This instance will not be imported.");
             continue;
         }
-        mCopyCount += isCopy;
-        if (mCopyCount > kCopyLimit)
-            return mReport.Error("instance_node makes more than ", kCopyLimit, " nodes");
         KMemoryReserve::Checkpoint();
         tree.nodes.push_back({{}, child, parent, isCopy, FindCarrier(child)});
         path.emplace_back(KXmlChildren(child), tree.nodes.size() - 1);

@@ -1299,13 +1299,16 @@ TEST_F(ColladaReader, NodesOfComponentsStandWhereTheyAreInstanced)
         EXPECT_EQ(mMessage, message);
     }
 
-    // Each holds the one before twice.
-    string components = "<node id='n0'/>";
-    for (int i = 1; i <= 40; ++i) {
+    // Each holds the one before twice, and the first one itself. What is left out counts as well.
+    string components = "<node id='n0'>";
+    for (int i = 0; i < 100; ++i)
+        components += "<instance_node url='#n0'/>";
+    components += "</node>";
+    for (int i = 1; i <= 14; ++i) {
         const string inner = "<instance_node url='#n" + std::to_string(i - 1) + "'/>";
         components += "<node id='n" + std::to_string(i) + "'>" + inner + inner + "</node>";
     }
-    EXPECT_FALSE(Read(File("<node><instance_node url='#n40'/></node>",
+    EXPECT_FALSE(Read(File("<node><instance_node url='#n14'/></node>",
                            "<library_nodes>" + components + "</library_nodes>")));
     EXPECT_THAT(Details(), HasSubstr("instance_node makes more than 1000000 nodes"));
 }
