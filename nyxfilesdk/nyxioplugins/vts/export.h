@@ -67,7 +67,7 @@ struct KExport
     std::optional<backgroundvts> background; // of the last camera
     KRenamingStrategyVTS names;
     std::unordered_map<const KNyxNode*, KNodePlan> plans;
-    std::unordered_map<const KNyxNode*, KNyxXMatrix> skews; // from a mesh to what readers would make of it
+    std::unordered_map<const KNyxNode*, KNyxXMatrix> skews; // from a node to what readers would make of it
     std::unordered_map<const KNyxNode*, pointvts> pivots;   // of meshes whose own points lie far out
     std::unordered_map<const KNyxNode*, bool> unevenNodes; // ever scaled so, and all below; whether at time 0
     std::unordered_map<const KNyxSurfaceMaterial*, KString> plainMaterials; // those written without maps
@@ -76,7 +76,6 @@ struct KExport
     KNotice changedNames{"Names that had to change"};
     KNotice inheritTypes{"Nodes of inherit type \"Rrs\" inherit their parents' scaling"};
     KNotice skewedNodes{"Skewed as they move, by a scaling above them"};
-    KNotice movedNodes{"Lights, cameras and dummies that a scaling above them moves, as they are at time 0"};
     KNotice roundedPlaces{"Meshes so far from the origin that their places are rounded"};
     KNotice lostPolygons{"Meshes with polygons left out for fewer than three corners or a missing point"};
     KNotice directionalLights{"Not written: directional lights"};

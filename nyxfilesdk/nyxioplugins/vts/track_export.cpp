@@ -89,10 +89,17 @@ struct KSample
     KNyxVector4 scaling;
 };
 
+KNyxXMatrix GetSkew(const KExport& state, const KNyxNode* node)
+{
+    const auto skew = state.skews.find(node);
+    return skew == state.skews.end() ? KNyxXMatrix() : skew->second;
+}
+
 struct KSampler
 {
     KSampler(const KExport& state, KNyxNode& node)
-        : node(node), t(state, node.LclTranslation), r(state, node.LclRotation), s(state, node.LclScaling)
+        : node(node), t(state, node.LclTranslation), r(state, node.LclRotation), s(state, node.LclScaling),
+          skewAbove(GetSkew(state, node.GetParent()))
     {
         if (const auto plan = state.plans.find(&node);
             plan != state.plans.end() && node.InheritType.Get() == eRrSs)
@@ -112,7 +119,9 @@ struct KSampler
         KgeRMatrix rotation;
         transform.DoF2LRM(rotation, KgeRVector(angles));
         transform.DoF2LT(translation, moved, rotation, KgeSMatrix(scaled.x, scaled.y, scaled.z));
-        KSample sample{{translation.x, translation.y, translation.z}, {}, {scaled.x, scaled.y, scaled.z}};
+        KSample sample{skewAbove.MultT({translation.x, translation.y, translation.z}),
+                       {},
+                       {scaled.x, scaled.y, scaled.z}};
         KgeMatrixSetR(sample.rotation, rotation);
         for (int i = 0; i < 3; ++i) { // readers mirror the turn as well, so it goes the other way
             for (int j = 0; j < 3; ++j)
@@ -123,6 +132,7 @@ struct KSampler
 
     const KNyxNode& node;
     KChannels t, r, s;
+    KNyxXMatrix skewAbove;
     KNyxVector4 mirroring{1, 1, 1};
 };
 
@@ -133,7 +143,7 @@ KNyxVector4 GetPointAhead(const KExport& state, KNyxNode& node, KTime time, cons
 {
     KNyxVector4 direction = sample.rotation.GetRow(axis);
     if (KNyxNode* parent = node.GetParent()) {
-        KNyxXMatrix above = GetGlobalMatrix(state, *parent, time);
+        KNyxXMatrix above = GetGlobalMatrix(state, *parent, time) * InvertScaled(GetSkew(state, parent));
         KgeMatrixSetT(above, 0, 0, 0);
         KNyxVector4 seen = InvertScaled(above).MultT(GetGlobalMatrix(state, node, time).GetRow(axis));
         seen.Normalize();

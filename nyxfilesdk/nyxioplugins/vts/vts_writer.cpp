@@ -164,25 +164,18 @@ void ChooseKind(KExport& state, KNyxNode& node, KNodePlan& plan)
     }
 }
 
-/// The file can't say that a node inherits scaling in another way. The points of its mesh make up for it.
+/// The file can't say that a node inherits scaling in another way. The points of its mesh make up for it, and
+/// the places of the nodes below.
 void FindSkew(KExport& state, const KPlace& parent, const KPlace& place, KNyxNode& node)
 {
-    if (!parent.isScaled)
-        return;
-    if (!node.GetGeometry()) {
-        const KNyxVector4 t = GetGlobalMatrix(state, node).GetT();
-        if ((place.matrix.GetT() - t).Length() > 1e-6 * std::max(t.Length(), 1.0))
-            state.movedNodes.Add(node.GetName());
-        return;
-    }
-    if (Flattens(place.matrix))
+    if (!parent.isScaled || Flattens(place.matrix))
         return;
     const KNyxXMatrix skew = InvertScaled(place.matrix) * GetGlobalMatrix(state, node);
     if (!KgeAMatrixCompare(skew, KNyxXMatrix(), 1e-6))
         return;
     state.skews.emplace(&node, skew);
-    if (place.turnCount > 1) // what stands still is as it was
-        state.skewedNodes.Add(node.GetName(), &node);
+    if (place.turnCount > 1 && node.InheritType.Get() != node.GetParent()->InheritType.Get())
+        state.skewedNodes.Add(node.GetName(), &node); // whichever of them turns
 }
 
 /// Returns the nodes in the order of the walk.
@@ -512,7 +505,7 @@ bool KNyxWriterVTS::Write(KNyxDocument* document, KNyxStreamOptions*)
         return false;
     const KExport& s = *mExport;
     for (const KNotice* notice :
-         {&s.changedNames, &s.inheritTypes, &s.skewedNodes, &s.movedNodes, &s.roundedPlaces, &s.lostPolygons,
+         {&s.changedNames, &s.inheritTypes, &s.skewedNodes, &s.roundedPlaces, &s.lostPolygons,
           &s.directionalLights, &s.dummyGeometries, &s.deformers, &s.lostTextures, &s.joinedTextures,
           &s.turnedTextures, &s.earlyKeys, &s.extrapolations, &s.otherTakes, &s.incompleteStacks})
         mMessage += notice->GetLine();

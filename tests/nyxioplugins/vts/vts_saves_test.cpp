@@ -278,13 +278,13 @@ TEST_F(VtsSaves, KeepSizesAndTellWhatMoves)
     const auto getCorner = [&](const char* name) {
         return Three(GetGlobal(name).MultT(Mesh(name)->GetControlPoints()[1]));
     };
-    const std::vector<double> corner = getCorner("c");
+    const std::vector<double> corner = getCorner("c"), eye = Three(GetGlobal("eye").GetT());
     ASSERT_TRUE(Export("out.vts")) << mError;
     EXPECT_THAT(mMessage,
                 HasSubstr("Skewed as they move, by a scaling above them (2): \"wheel\", \"eyelid\""));
-    EXPECT_THAT(mMessage, HasSubstr("that a scaling above them moves, as they are at time 0 (1): \"eye\""));
     ASSERT_TRUE(Import("out.vts")) << mError;
     EXPECT_THAT(getCorner("c"), IsNear(corner));
+    EXPECT_THAT(Three(GetGlobal("eye").GetT()), IsNear(eye));
     EXPECT_THAT(getCorner("none"), IsNear({0, 0, 0}));
     EXPECT_THAT(getCorner("grows"), IsNear({0, 0, 0}));
 }
