@@ -19,6 +19,16 @@ class KNyxTakeNodeContainer;
 namespace vts
 {
 
+/// Where readers put a node at frame 0: they know plain matrices alone.
+struct KPlace
+{
+    KNyxXMatrix matrix;
+    KNyxXMatrix skew;               // from the node of the scene to that of readers
+    KNyxVector4 mirroring{1, 1, 1}; // 1 or -1 for each axis
+    bool isScaled = false;          // by any node on the way, even if all together make up for each other
+    int64_t turnCount = 1;          // of the frames in which nodes on the way are turned or scaled
+};
+
 /// What the file has for a node.
 struct KNodePlan
 {
@@ -29,7 +39,7 @@ struct KNodePlan
     KString name;
     KString reference; // by which children name it; empty for none
     int64_t frameCount = 1;
-    KNyxVector4 mirroring{1, 1, 1}; // by all nodes above: 1 or -1 for each axis
+    KPlace place = {};
 };
 
 /// All that the steps of one export hand on to each other.
@@ -49,6 +59,8 @@ struct KExport
     KString TakeName(const char* name, const char* ifEmpty, int limit);
     /// Of a node that is not in the scene, it is made up.
     KNodePlan GetPlan(KNyxNode& node) const;
+    /// That of its parent.
+    KPlace GetPlaceAbove(const KNyxNode& node) const;
     KString GetParentReference(const KNyxNode& node) const;
     double GetMasterScale() const { return options.rescaling ? scaleFactor : 1; }
     /// The first reason counts.
@@ -67,8 +79,7 @@ struct KExport
     std::optional<backgroundvts> background; // of the last camera
     KRenamingStrategyVTS names;
     std::unordered_map<const KNyxNode*, KNodePlan> plans;
-    std::unordered_map<const KNyxNode*, KNyxXMatrix> skews; // from a node to what readers would make of it
-    std::unordered_map<const KNyxNode*, pointvts> pivots;   // of meshes whose own points lie far out
+    std::unordered_map<const KNyxNode*, pointvts> pivots;  // of meshes whose own points lie far out
     std::unordered_map<const KNyxNode*, bool> unevenNodes; // ever scaled so, and all below; whether at time 0
     std::unordered_map<const KNyxSurfaceMaterial*, KString> plainMaterials; // those written without maps
     KString refusal;
@@ -108,15 +119,8 @@ KRecord<materialvts> ConvertMaterial(KExport& state, KLook look);
 /// Puts the mesh's materials into the database. The matrix is the node's local one.
 KRecord<meshvts> ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix matrix, const char* name);
 
-/// Where readers put a node at frame 0: they know plain matrices alone.
-struct KPlace
-{
-    KNyxXMatrix matrix;
-    KNyxVector4 mirroring{1, 1, 1}; // 1 or -1 for each axis
-    bool isScaled = false;          // by any node on the way, even if all together make up for each other
-    int64_t turnCount = 1;          // of the frames in which nodes on the way are turned or scaled
-};
-KPlace PlaceBelow(const KExport& state, const KPlace& parent, KNyxNode& node);
+/// Without its skew.
+KPlace GetPlace(const KExport& state, KNyxNode& node);
 
 /// The scene's current take or, where the object lacks that, the take that it shows instead.
 const KNyxTakeNode* FindShownTake(const KNyxTakeNodeContainer& object);

@@ -478,8 +478,8 @@ KRecord<meshvts> vts::ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix ma
     const bool mayFit = baked.polygonCount <= kMostParts; // then all come at once
     if (mayFit && baked.NextPolygons())
         baked.BakeNormals();
-    if (const auto skew = state.skews.find(&node); skew != state.skews.end())
-        Skew(baked, skew->second);
+    if (const KNyxXMatrix skew = state.GetPlan(node).place.skew; !(skew == KNyxXMatrix()))
+        Skew(baked, skew);
 
     const bool hasTextures = state.options.texture && geometry.GetAttributeType() == KNyxNodeAttribute::eMesh;
     NoteLostTextures(state, geometry, baked, hasTextures);

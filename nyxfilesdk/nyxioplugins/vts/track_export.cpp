@@ -89,22 +89,12 @@ struct KSample
     KNyxVector4 scaling;
 };
 
-KNyxXMatrix GetSkew(const KExport& state, const KNyxNode* node)
-{
-    const auto skew = state.skews.find(node);
-    return skew == state.skews.end() ? KNyxXMatrix() : skew->second;
-}
-
 struct KSampler
 {
     KSampler(const KExport& state, KNyxNode& node)
-        : node(node), t(state, node.LclTranslation), r(state, node.LclRotation), s(state, node.LclScaling),
-          skewAbove(GetSkew(state, node.GetParent()))
-    {
-        if (const auto plan = state.plans.find(&node);
-            plan != state.plans.end() && node.InheritType.Get() == eRrSs)
-            mirroring = plan->second.mirroring;
-    }
+        : node(node), above(state.GetPlaceAbove(node)), t(state, node.LclTranslation),
+          r(state, node.LclRotation), s(state, node.LclScaling)
+    {}
 
     KSample operator()(KTime time)
     {
@@ -119,21 +109,21 @@ struct KSampler
         KgeRMatrix rotation;
         transform.DoF2LRM(rotation, KgeRVector(angles));
         transform.DoF2LT(translation, moved, rotation, KgeSMatrix(scaled.x, scaled.y, scaled.z));
-        KSample sample{skewAbove.MultT({translation.x, translation.y, translation.z}),
+        KSample sample{above.skew.MultT({translation.x, translation.y, translation.z}),
                        {},
                        {scaled.x, scaled.y, scaled.z}};
         KgeMatrixSetR(sample.rotation, rotation);
-        for (int i = 0; i < 3; ++i) { // readers mirror the turn as well, so it goes the other way
+        // Readers mirror the turn as well, so it goes the other way.
+        for (int i = 0; i < 3 && node.InheritType.Get() == eRrSs; ++i) {
             for (int j = 0; j < 3; ++j)
-                sample.rotation[i][j] *= mirroring[i] * mirroring[j];
+                sample.rotation[i][j] *= above.mirroring[i] * above.mirroring[j];
         }
         return sample;
     }
 
     const KNyxNode& node;
+    const KPlace above;
     KChannels t, r, s;
-    KNyxXMatrix skewAbove;
-    KNyxVector4 mirroring{1, 1, 1};
 };
 
 /// From a node's parent to a point along one of the node's axes. As that point scales with the parent, it may
@@ -143,7 +133,8 @@ KNyxVector4 GetPointAhead(const KExport& state, KNyxNode& node, KTime time, cons
 {
     KNyxVector4 direction = sample.rotation.GetRow(axis);
     if (KNyxNode* parent = node.GetParent()) {
-        KNyxXMatrix above = GetGlobalMatrix(state, *parent, time) * InvertScaled(GetSkew(state, parent));
+        KNyxXMatrix above =
+            GetGlobalMatrix(state, *parent, time) * InvertScaled(state.GetPlaceAbove(node).skew);
         KgeMatrixSetT(above, 0, 0, 0);
         KNyxVector4 seen = InvertScaled(above).MultT(GetGlobalMatrix(state, node, time).GetRow(axis));
         seen.Normalize();
@@ -289,12 +280,14 @@ const KNyxTakeNode* vts::FindShownTake(const KNyxTakeNodeContainer& object)
     return take ? take : object.GetCurrentTakeNode();
 }
 
-KPlace vts::PlaceBelow(const KExport& state, const KPlace& parent, KNyxNode& node)
+KPlace vts::GetPlace(const KExport& state, KNyxNode& node)
 {
     KSampler sampler(state, node);
     const KSample sample = sampler(0);
-    KPlace place{parent.matrix * sample.GetMatrix(), parent.mirroring,
-                 parent.isScaled || !(sample.scaling == KNyxVector4(1, 1, 1)), parent.turnCount};
+    KPlace place = sampler.above;
+    place.matrix = place.matrix * sample.GetMatrix();
+    place.skew.SetIdentity();
+    place.isScaled |= !(sample.scaling == KNyxVector4(1, 1, 1));
     for (int i = 0; i < 3; ++i)
         place.mirroring[i] *= sample.scaling[i] < 0 ? -1 : 1;
     if (sampler.r.HasKeys() || sampler.s.HasKeys())

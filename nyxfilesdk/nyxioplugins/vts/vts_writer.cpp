@@ -166,14 +166,14 @@ void ChooseKind(KExport& state, KNyxNode& node, KNodePlan& plan)
 
 /// The file can't say that a node inherits scaling in another way. The points of its mesh make up for it, and
 /// the places of the nodes below.
-void FindSkew(KExport& state, const KPlace& parent, const KPlace& place, KNyxNode& node)
+void FindSkew(KExport& state, KPlace& place, KNyxNode& node)
 {
-    if (!parent.isScaled || Flattens(place.matrix))
+    if (!state.GetPlaceAbove(node).isScaled || Flattens(place.matrix))
         return;
     const KNyxXMatrix skew = InvertScaled(place.matrix) * GetGlobalMatrix(state, node);
     if (!KgeAMatrixCompare(skew, KNyxXMatrix(), 1e-6))
         return;
-    state.skews.emplace(&node, skew);
+    place.skew = skew;
     if (place.turnCount > 1 && node.InheritType.Get() != node.GetParent()->InheritType.Get())
         state.skewedNodes.Add(node.GetName(), &node); // whichever of them turns
 }
@@ -184,15 +184,12 @@ std::vector<KNyxNode*> PlanNodes(KExport& state, KNyxNode& root)
     std::vector<KNyxNode*> nodes;
     const std::unordered_set<const KNyxNode*> known = ListKnownNodes(state, root);
     bool hasKeys = false;
-    std::vector<KPlace> path(1); // of the nodes above
     for (KNyxNodeWalk walk(root); KNyxNode* node = walk.Next();) {
         nodes.push_back(node);
         KNodePlan& plan = state.plans[node];
         const KTimeSpan interval = GetOwnInterval(*node);
         plan.frameCount = CountFrames(interval.GetStop());
-        path.resize(size_t(walk.GetDepth()) + 1);
-        plan.mirroring = path.back().mirroring;
-        path.push_back(PlaceBelow(state, path.back(), *node));
+        plan.place = GetPlace(state, *node);
         hasKeys |= interval != KTimeSpan(0, 0);
         if (state.options.animation && interval.GetStart() < KTime(0))
             state.earlyKeys.Add(node->GetName());
@@ -206,10 +203,10 @@ std::vector<KNyxNode*> PlanNodes(KExport& state, KNyxNode& root)
             ChooseKind(state, *node, plan);
         // The file has a point that these look at, and a horizon: both change with the nodes above.
         if ((plan.kind == KNodePlan::eSpotlight || plan.kind == KNodePlan::eCamera) && !node->GetTarget())
-            plan.frameCount = std::max(plan.frameCount, path.end()[-2].turnCount);
+            plan.frameCount = std::max(plan.frameCount, state.GetPlaceAbove(*node).turnCount);
         const bool isWritten = plan.kind != KNodePlan::eNothing || plan.hasDummy;
         if (isWritten || isKnown)
-            FindSkew(state, path.end()[-2], path.back(), *node);
+            FindSkew(state, plan.place, *node);
         if (!isWritten)
             continue;
         plan.name = state.TakeName(node->GetName(), "Node", KRenamingStrategyVTS::kNodeLimit);
@@ -443,6 +440,12 @@ KNodePlan KExport::GetPlan(KNyxNode& node) const
     return {KNodePlan::eNothing, false, node.GetName(), {}, std::min<int64_t>(CountFrames(stop), INT_MAX)};
 }
 
+KPlace KExport::GetPlaceAbove(const KNyxNode& node) const
+{
+    const auto parent = plans.find(node.GetParent());
+    return parent == plans.end() ? KPlace() : parent->second.place;
+}
+
 KString KExport::GetParentReference(const KNyxNode& node) const
 {
     const KNyxNode* parent = node.GetParent();
@@ -481,7 +484,6 @@ bool KNyxWriterVTS::FileClose()
     mExport->database.Reset();
     mExport->scene = nullptr;
     mExport->plans.clear();
-    mExport->skews.clear();
     mExport->pivots.clear();
     mExport->unevenNodes.clear();
     mExport->plainMaterials.clear();
