@@ -400,11 +400,14 @@ kfcameravts* KNyxWriterVTS::ConvCameraNodeNYtoVTS(KNyxNode* node)
     auto fieldOfView = SampleFieldOfView(*mExport, *camera);
     KChannel roll(*mExport, camera->Roll);
     const bool isFree = !node->GetTarget();
+    const bool isMirrored = !isFree && !(sampler.above.mirroring == KNyxVector4(1, 1, 1));
     ForEachFrame(count, {m->poskeys, m->fovkeys, m->rollkeys}, [&](uint32_t i, KTime time) {
         const KSample sample = sampler(time);
         m->positions[i] = ToFile(sample.translation);
         m->fovs[i] = float(fieldOfView(time));
-        m->rolls[i] = float(GetBank(GetGlobalMatrix(*mExport, *node, time, eAtTarget)) + roll(time));
+        const double bank = GetBank(GetGlobalMatrix(*mExport, *node, time, eAtTarget));
+        // What mirrors the axes of a camera that looks at a target does not turn it over.
+        m->rolls[i] = float((isMirrored ? std::remainder(bank, 180) : bank) + roll(time));
         if (isFree)
             m->tpositions[i] = ToFile(GetPointAhead(*mExport, *node, time, sample, 0, kTargetDistance));
     });

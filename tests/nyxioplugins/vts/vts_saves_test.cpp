@@ -232,6 +232,16 @@ TEST_F(VtsSaves, KeepTheHorizonOfCameras)
     }
 }
 
+TEST_F(VtsSaves, TurnNoMirroredCameraOver)
+{
+    Add("lake")->SetDefaultS({1, -1, 1});
+    Add("eye", Node("lake"), KNyxCamera::Create(mManager, ""))->SetDefaultR({30, 0, 0});
+    for (const int round : {1, 2, 3}) {
+        ASSERT_TRUE(SaveAndRead()) << mError;
+        EXPECT_NEAR(std::abs(Node("eye")->GetCamera()->Roll.Get()), 150, 1e-3) << round;
+    }
+}
+
 TEST_F(VtsSaves, LookWhereTheNodesAboveTurnThem)
 {
     auto* lamp = KNyxLight::Create(mManager, "");
