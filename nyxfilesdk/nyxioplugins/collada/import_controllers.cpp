@@ -357,14 +357,16 @@ KNyxNode* KColladaImport::FindJoint(const KJoint& joint, const KInstance& instan
     }
 
     const std::span withId = tree.FindNearest(tree.nodesById[joint.name], instance);
-    std::unordered_set<Element> joints; // several copies are one
+    Element found = nullptr; // several copies are one
     for (const size_t place : withId) {
-        if (tree.nodes[place].node->GetSkeleton())
-            joints.insert(tree.nodes[place].element);
-    }
-    if (joints.size() > 1) {
-        mReport.Error("link has two joints");
-        return nullptr;
+        const KNode& node = tree.nodes[place];
+        if (node.element == found || !node.node->GetSkeleton())
+            continue;
+        if (found) {
+            mReport.Error("link has two joints");
+            return nullptr;
+        }
+        found = node.element;
     }
     if (!withId.empty() || !withSid.empty())
         return tree.nodes[(withId.empty() ? tree.FindNearest(withSid, instance) : withId)[0]].node;

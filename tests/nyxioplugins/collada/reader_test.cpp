@@ -1267,6 +1267,10 @@ TEST_F(ColladaReader, EachInstanceOfAComponentHasAllThatItHolds)
         }
     }
     EXPECT_EQ(jointCount, 2);
+
+    // For a skin that stands beside them, all copies of a joint are one.
+    EXPECT_TRUE(Read(Puppet("<node id=\"decoy\"", "<instance_node url='#knee'/><node id=\"decoy\"")))
+        << Details();
 }
 
 TEST_F(ColladaReader, NodesOfComponentsStandWhereTheyAreInstanced)
