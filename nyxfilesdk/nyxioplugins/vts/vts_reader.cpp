@@ -202,21 +202,48 @@ bool IsMirroredInItself(const meshvts& mesh, const kfmeshvts& motion)
            !(scaling.x * scaling.y * scaling.z < 0);
 }
 
-/// Files know plain matrices alone.
-void SetInheritTypes(const KImport& import)
+/// Files know plain matrices alone. So things below a mirrored node turn the other way in a scene, and those
+/// below an uneven scaling inherit it in another way.
+void FitToPlainMatrices(KImport& import)
 {
-    std::unordered_set<const KNyxNode*> uneven; // those that are ever scaled so, and all below them
+    struct KScaling // of a node and all above it
+    {
+        bool isUneven = false;          // ever
+        pointvts mirroring = {1, 1, 1}; // 1 or -1 for each axis
+    };
+    const auto multiply = [](const pointvts& a, const pointvts& b) {
+        return pointvts{a.x * b.x, a.y * b.y, a.z * b.z};
+    };
+    std::unordered_map<const KNyxNode*, kfmeshvts*> motions;
     for (const KImport::KNode& entry : import.nodes) {
-        const kfmeshvts* motion = entry.mesh;
-        if (motion && std::any_of(motion->scales, motion->scales + motion->nsclkeys, IsUneven))
-            uneven.insert(entry.node);
+        if (entry.mesh)
+            motions.emplace(entry.node, entry.mesh.Get());
     }
-    for (KNyxNodeWalk walk(*import.top); KNyxNode* node = uneven.empty() ? nullptr : walk.Next();) {
-        if (!uneven.contains(node->GetParent()))
+    std::unordered_map<const KNyxNode*, KScaling> scalings;
+    for (KNyxNodeWalk walk(*import.top); KNyxNode* node = walk.Next();) {
+        KScaling& scaling = scalings[node];
+        if (const auto above = scalings.find(node->GetParent()); above != scalings.end())
+            scaling = above->second;
+        if (scaling.isUneven && (!node->GetTarget() || node->GetChildCount() > 0)) // else it would not quite
+            node->SetTransformationInheritType(eRSrs);                             // look at its target
+        const auto found = motions.find(node);
+        if (found == motions.end())
             continue;
-        uneven.insert(node);
-        if (!node->GetTarget() || node->GetChildCount() > 0) // else it would not quite look at its target
-            node->SetTransformationInheritType(eRSrs);
+        const kfmeshvts& motion = *found->second;
+        const auto [x, y, z] = scaling.mirroring;
+        for (kfrotkeyvts& step : std::span(motion.rotations, scaling.isUneven ? 0 : motion.nrotkeys)) {
+            step.x *= y * z;
+            step.y *= z * x;
+            step.z *= x * y;
+        }
+        const std::span scales(motion.scales, motion.nsclkeys);
+        if (scales.empty())
+            continue;
+        const pointvts signs = {std::copysign(1.0f, scales[0].x), std::copysign(1.0f, scales[0].y),
+                                std::copysign(1.0f, scales[0].z)};
+        scaling.mirroring = multiply(scaling.mirroring, signs);
+        scaling.isUneven |=
+            std::ranges::any_of(scales, [&](const pointvts& s) { return IsUneven(multiply(s, signs)); });
     }
 }
 
@@ -437,11 +464,12 @@ bool KNyxReaderVTS::ImportScene(KNyxScene& scene)
         import.top = node;
     }
     if (!ImportMeshHierarchy(scene) || !ImportOmnilightHierarchy(scene) || !ImportSpotlightHierarchy(scene) ||
-        !ImportCameraHierarchy(scene) || !ImportMeshAnim() || !ImportOmnilightAnim() ||
-        !ImportSpotlightAnim() || !ImportCameraAnim())
+        !ImportCameraHierarchy(scene))
         return false;
     if (!import.isOwnOldFile)
-        SetInheritTypes(import);
+        FitToPlainMatrices(import);
+    if (!ImportMeshAnim() || !ImportOmnilightAnim() || !ImportSpotlightAnim() || !ImportCameraAnim())
+        return false;
     SetTimes(import, take);
     return true;
 }

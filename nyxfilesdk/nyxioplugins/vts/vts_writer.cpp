@@ -174,7 +174,8 @@ void FindSkew(KExport& state, KPlace& place, KNyxNode& node)
     if (!KgeAMatrixCompare(skew, KNyxXMatrix(), 1e-6))
         return;
     place.skew = skew;
-    if (place.turnCount > 1 && node.InheritType.Get() != node.GetParent()->InheritType.Get())
+    const bool isSeen = node.GetGeometry() || node.GetChildCount() > 0; // else its place alone counts
+    if (isSeen && place.turnCount > 1 && node.InheritType.Get() != node.GetParent()->InheritType.Get())
         state.skewedNodes.Add(node.GetName(), &node); // whichever of them turns
 }
 

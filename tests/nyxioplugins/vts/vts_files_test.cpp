@@ -574,7 +574,7 @@ TEST_F(VtsFiles, PlaceThingsByPlainMatrices)
     } cases[] = {{{1, 1, 1}, {3, 3, 3}, {-6, 9, -3}, eRrSs},
                  {{1, 2, 1}, {1, 2, 1}, {-2, 3, -2}, eRSrs},
                  {{1, 1, 1}, {1, 2, 1}, {-2, 3, -2}, eRSrs},
-                 {{-1, 1, 1}, {-1, 1, 1}, {2, 3, -1}, eRSrs},
+                 {{-1, 1, 1}, {-1, 1, 1}, {2, 3, -1}, eRrSs},
                  {{1, 2, 1}, {1, 2, 1}, {-4, 3, -1}, eRrSs, vts::kShadowMapSize}};
     TurnOff(READ_OPTION("Rescaling"));
     for (const auto& [first, last, place, type, shadowMapSize] : cases) {

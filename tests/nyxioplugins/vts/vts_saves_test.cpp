@@ -297,6 +297,8 @@ TEST_F(VtsSaves, KeepSizesAndTellWhatMoves)
     EXPECT_THAT(Three(GetGlobal("eye").GetT()), IsNear(eye));
     EXPECT_THAT(getCorner("none"), IsNear({0, 0, 0}));
     EXPECT_THAT(getCorner("grows"), IsNear({0, 0, 0}));
+    ASSERT_TRUE(Export("out.vts")) << mError;
+    EXPECT_THAT(mMessage, Not(HasSubstr("Skewed"))) << "now as the file has them";
 }
 
 TEST_F(VtsSaves, KeepTheMotionOfMirroredThings)
@@ -320,6 +322,7 @@ TEST_F(VtsSaves, KeepTheMotionOfMirroredThings)
     EXPECT_EQ(mMessage, "");
     ASSERT_TRUE(Import("out.vts")) << mError;
     EXPECT_THAT(getCorners(), IsNear(corners));
+    EXPECT_EQ(Node("knob")->InheritType.Get(), eRrSs) << "as what is added to it, which thus moves along";
 }
 
 TEST_F(VtsSaves, KeepTheShapeOfMeshesFarOut)
