@@ -412,6 +412,23 @@ void PutSettings(KExport& state)
     }
 }
 
+/// Some readers take the order of the nodes for their hierarchy, and hang those behind a target below it.
+void PutTargetsLast(KExport& state)
+{
+    chunkvts* keyframer = vtsftk::FindSection(state.database, KFDATA);
+    if (!keyframer)
+        return;
+    std::vector<chunkvts*> chunks;
+    for (chunkvts* chunk = keyframer->children; chunk; chunk = chunk->sibling)
+        chunks.push_back(chunk);
+    std::ranges::stable_partition(chunks,
+                                  [](const chunkvts* chunk) { return !vtsftk::IsTarget(chunk->tag); });
+    chunkvts** next = &keyframer->children;
+    for (chunkvts* chunk : chunks)
+        next = &(*next = chunk)->sibling;
+    *next = nullptr;
+}
+
 } // namespace
 
 KString KExport::TakeName(const char* name, const char* ifEmpty, int limit)
@@ -538,6 +555,7 @@ bool KNyxWriterVTS::WriteScene(KNyxScene& scene)
         state.incompleteStacks.Add(stack->GetName());
     ExportNyxNode(scene.GetRootNode());
     PutSettings(state);
+    PutTargetsLast(state);
     return Check();
 }
 

@@ -268,6 +268,16 @@ TEST_F(VtsSaves, LookWhereTheNodesAboveTurnThem)
     EXPECT_GT(std::abs(roll->Evaluate(GetFrameTime(10)) - roll->Evaluate(0)), 40) << "tilts with the car";
 }
 
+/// Else programs that take the order of the nodes for their hierarchy hang what follows below the target.
+TEST_F(VtsSaves, NameTheirTargetsLast)
+{
+    Add("eye", nullptr, KNyxCamera::Create(mManager, ""));
+    Add("door", nullptr, MakeTriangle());
+    ASSERT_TRUE(Export("out.vts")) << mError;
+    const std::string bytes = Get("out.vts");
+    EXPECT_GT(bytes.rfind("eye"), bytes.rfind("door"));
+}
+
 TEST_F(VtsSaves, KeepSizesAndTellWhatMoves)
 {
     Add("a")->SetDefaultS({2, 2, 2});
