@@ -116,7 +116,7 @@ struct KLook : KBakedMesh::KLook
 };
 
 KRecord<materialvts> ConvertMaterial(KExport& state, KLook look);
-/// Puts the mesh's materials into the database. The matrix is the node's local one.
+/// Puts the mesh's materials into the database. The matrix leads to where the points go in the file.
 KRecord<meshvts> ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix matrix, const char* name);
 
 /// Without its skew.

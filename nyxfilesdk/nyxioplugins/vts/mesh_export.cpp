@@ -133,7 +133,7 @@ void Skew(KBakedMesh& baked, const KNyxXMatrix& matrix)
 
 /// Far out, the 32 bits of a number have no room for the shape of a mesh. There its points leave the place of
 /// the node to the keys, and their own to the pivot.
-void BringNear(KExport& state, const KNyxNode& node, KBakedMesh& baked, KNyxXMatrix& matrix)
+void BringNear(KExport& state, KNyxNode& node, KBakedMesh& baked, KNyxXMatrix& matrix)
 {
     KNyxVector4 low = baked.points[size_t(baked.corners[0].point)], high = low;
     for (const KBakedMesh::KCorner& corner : baked.corners) {
@@ -146,9 +146,11 @@ void BringNear(KExport& state, const KNyxNode& node, KBakedMesh& baked, KNyxXMat
         constexpr double kFar = 10'000;
         return extent.Length() > 0 && place.Length() > kFar * extent.Length();
     };
-    if (isFar(matrix.GetT(), matrix.MultT(high) - matrix.MultT(low))) {
+    const auto isFarBy = [&](const KNyxXMatrix& m) { return isFar(m.GetT(), m.MultT(high) - m.MultT(low)); };
+    if (isFarBy(matrix)) {
         matrix.SetT({0, 0, 0});
-        state.roundedPlaces.Add(node.GetName());
+        if (isFarBy(GetLocalMatrix(state, node))) // else the keys are exact
+            state.roundedPlaces.Add(node.GetName());
     }
     if (isFar(low, high - low) && state.plans.contains(&node)) {
         const pointvts pivot = state.pivots[&node] = ToFile(-low);
@@ -485,10 +487,16 @@ KRecord<meshvts> vts::ConvertMesh(KExport& state, KNyxNode& node, KNyxXMatrix ma
     NoteLostTextures(state, geometry, baked, hasTextures);
     const bool isProjected = hasTextures && baked.uvMapping == Element::eAllSame;
     const bool hasUVs = hasTextures && !isProjected && !baked.uvs.empty();
-    if (!(std::fabs(KgeRMatrixDeterminant(matrix)) >= 1e-6)) // no reader could bring the points back
+    double lengths[3];
+    KgeMatrixRowLengths(lengths, matrix);
+    const double size = std::clamp(std::ranges::max(lengths), 0.01, 1.0); // what is small is not flat
+    const double determinant = KgeRMatrixDeterminant(matrix);
+    if (!(std::fabs(determinant) > 1e-6 * size * size * size)) // no reader could bring the points back
         matrix.SetIdentity();
-    else if (KgeRMatrixDeterminant(matrix) < 0) // for such a one, readers mirror the points
+    else if (determinant < 0) // for such a one, readers mirror the points
         KgeVectorScale(matrix[0], matrix[0], -1);
+    for (double& value : std::span(&matrix[0][0], 16))
+        value = float(value); // as readers have it, or the points would wander with each save
     std::optional<KFaces> made;
     if (mayFit) {
         BringNear(state, node, baked, matrix);

@@ -335,12 +335,27 @@ void SetLight(lightvts& record, const KNyxLight& light, const KNyxVector4& t, co
     record.dloff = !light.CastLight.Get();
 }
 
+/// From the node's parent to where the records of objects stand: in the world of the file, since some readers
+/// know no nodes. Far out it is the parent, as 32 bits have no room there for the corners of large meshes.
+KNyxXMatrix GetMatrixAbove(const KExport& state, const KNyxNode& node)
+{
+    constexpr double kFar = 1e6;
+    const double unit = kInchesPerCentimetre / state.scaleFactor; // without the reference node
+    const KNyxXMatrix matrix =
+        KNyxXMatrix({0, 0, 0}, {0, 0, 0}, {unit, unit, unit}) * state.GetPlaceAbove(node).matrix;
+    return matrix.GetT().Length() < kFar ? matrix : KNyxXMatrix();
+}
+
 /// The record of an object takes the values of its first keys.
 void PutObject(KNyxWriterVTS& writer, KExport& state, KNyxNode& node, const KNodePlan& plan)
 {
     databasevts* const db = state.database;
+    const auto toWorld = [&](const KNyxNode* from, const pointvts& place) {
+        return ToFile(GetMatrixAbove(state, from ? *from : node).MultT(ToScene(place)));
+    };
     if (plan.kind == KNodePlan::eMesh) {
-        if (const KRecord<meshvts> mesh = ConvertMesh(state, node, GetLocalMatrix(state, node), plan.name))
+        const KNyxXMatrix matrix = GetMatrixAbove(state, node) * GetLocalMatrix(state, node);
+        if (const KRecord<meshvts> mesh = ConvertMesh(state, node, matrix, plan.name))
             PutMeshvts(db, mesh);
         if (const KRecord motion{writer.ConvMeshNodeNYtoVTS(&node)})
             PutObjectMotionvts(db, motion);
@@ -349,7 +364,7 @@ void PutObject(KNyxWriterVTS& writer, KExport& state, KNyxNode& node, const KNod
         const KRecord light(writer.ConvOmnilightNYtoVTS(node.GetLight(), {}, plan.name));
         if (!motion || !light)
             return;
-        light->pos = motion->positions[0];
+        light->pos = toWorld(&node, motion->positions[0]);
         light->color = motion->colors[0];
         PutOmnilightvts(db, light);
         PutOmnilightMotionvts(db, motion);
@@ -358,9 +373,9 @@ void PutObject(KNyxWriterVTS& writer, KExport& state, KNyxNode& node, const KNod
         const KRecord light(writer.ConvSpotlightNYtoVTS(node.GetLight(), {}, {}, plan.name));
         if (!motion || !light)
             return;
-        light->pos = motion->positions[0];
+        light->pos = toWorld(&node, motion->positions[0]);
         light->color = motion->colors[0];
-        light->spot->target = motion->tpositions[0];
+        light->spot->target = toWorld(node.GetTarget(), motion->tpositions[0]);
         light->spot->hotspot = motion->hotspots[0];
         light->spot->falloff = motion->falloffs[0];
         PutSpotlightvts(db, light);
@@ -370,8 +385,8 @@ void PutObject(KNyxWriterVTS& writer, KExport& state, KNyxNode& node, const KNod
         const KRecord camera(writer.ConvCameraNYtoVTS(node.GetCamera(), {}, plan.name));
         if (!motion || !camera)
             return;
-        camera->pos = motion->positions[0];
-        camera->target = motion->tpositions[0];
+        camera->pos = toWorld(&node, motion->positions[0]);
+        camera->target = toWorld(node.GetTarget(), motion->tpositions[0]);
         camera->fov = motion->fovs[0];
         camera->roll = motion->rolls[0];
         PutCameravts(db, camera);

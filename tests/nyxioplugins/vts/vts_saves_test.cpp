@@ -335,6 +335,48 @@ TEST_F(VtsSaves, KeepTheMotionOfMirroredThings)
     EXPECT_EQ(Node("knob")->InheritType.Get(), eRrSs) << "as what is added to it, which thus moves along";
 }
 
+/// Simple programs know no nodes.
+TEST_F(VtsSaves, PutObjectsIntoTheWorldOfTheFile)
+{
+    Add(vts::kReferenceNodeName)->SetDefaultS({2.54, 2.54, 2.54}); // as read from a file in inches
+    Add("model", Node(vts::kReferenceNodeName))->SetDefaultS({0.001, 0.001, 0.001});
+    Node("model")->SetDefaultT({3, 0, 0});
+    Add("door", Node("model"), MakeTriangle())->SetDefaultT({1000, 0, 0});
+    Add("eye", Node("model"), KNyxCamera::Create(mManager, ""))->SetDefaultT({2000, 0, 0});
+    ASSERT_TRUE(Export("out.vts")) << mError;
+    vts::KRecord<databasevts> db;
+    InitDatabasevts(db.Out());
+    filevts* file = OpenOwnFilevts((mFolder / "out.vts").c_str(), "rb");
+    LoadDatabasevts(file, db);
+    vts::KRecord<meshvts> door;
+    GetMeshByNamevts(db, "door", door.Out());
+    EXPECT_NEAR(door->vertexarray[0].x, 4, 1e-5);
+    EXPECT_NEAR(door->vertexarray[1].x, 4.002, 1e-5);
+    vts::KRecord<cameravts> eye;
+    GetCameraByNamevts(db, "eye", eye.Out());
+    EXPECT_NEAR(eye->pos.x, 5, 1e-5);
+    EXPECT_NEAR(eye->target.x, 5.01, 1e-5);
+    eye.Reset();
+    door.Reset();
+    db.Reset();
+    CloseFilevts(file);
+}
+
+TEST_F(VtsSaves, LeaveMeshesInTheirPlacesEachTime)
+{
+    KNyxMesh* mesh = MakeTriangle(); // far from the pivot of its node
+    for (const int i : {0, 1, 2})
+        mesh->SetControlPointAt(mesh->GetControlPoints()[i] * 500 - KNyxVector4(77'000, 0, 0), i);
+    Add("site")->SetDefaultT({80'000.3, 0, 0});
+    Add("street", Node("site"), mesh)->SetDefaultT({1234.567, 0, 0});
+    std::vector<double> corner;
+    for (int round = 1; round <= 10; ++round) {
+        ASSERT_TRUE(SaveAndRead()) << mError;
+        const auto now = Three(GetGlobal("street").MultT(Mesh("street")->GetControlPoints()[1]));
+        EXPECT_THAT(now, IsNear(corner.empty() ? corner = now : corner)) << round;
+    }
+}
+
 TEST_F(VtsSaves, KeepTheShapeOfMeshesFarOut)
 {
     const KNyxVector4 survey(500'000, 35, -5'500'000);
@@ -343,14 +385,19 @@ TEST_F(VtsSaves, KeepTheShapeOfMeshesFarOut)
     for (const int i : {0, 1, 2})
         mesh->SetControlPointAt(mesh->GetControlPoints()[i] * 0.1 + survey, i);
     Add("window", nullptr, mesh)->SetDefaultR({0, 30, 0});
+    KNyxMesh* large = MakeTriangle();
+    for (const int i : {0, 1, 2})
+        large->GetControlPoints()[i] *= 1000.2;
+    Add("site")->SetDefaultT(survey);
+    Add("street", Node("site"), large);
     for (const int round : {1, 2}) {
         ASSERT_TRUE(Export("out.vts")) << mError;
         EXPECT_THAT(mMessage, HasSubstr("rounded (1): \"house\"")) << round;
         ASSERT_TRUE(Import("out.vts")) << mError;
-        for (const auto& [name, size] : {std::pair("house", 2.0), std::pair("window", 0.2)}) {
+        for (const auto& [name, size] : {std::pair("house", 2.0), {"window", 0.2}, {"street", 2000.4}}) {
             const KNyxVector4* points = Mesh(name)->GetControlPoints();
-            EXPECT_THAT(Three(points[1] - points[0]), IsNear({size, 0, 0}, 1e-5)) << name << round;
-            EXPECT_THAT(Three(points[2] - points[0]), IsNear({0, size, 0}, 1e-5)) << name << round;
+            EXPECT_THAT(Three(points[1] - points[0]), IsNear({size, 0, 0}, 1e-4)) << name << round;
+            EXPECT_THAT(Three(points[2] - points[0]), IsNear({0, size, 0}, 1e-4)) << name << round;
         }
         EXPECT_THAT(Three(Mesh("window")->GetControlPoints()[0]), IsNear(Three(survey), 0.5)) << round;
     }
