@@ -1,5 +1,7 @@
 #include "tests/nyxioplugins/costly_files.h"
 
+#include <algorithm>
+
 namespace
 {
 
@@ -85,6 +87,24 @@ std::string MakeChannels(int count)
         Repeat(count, "<channel source=\"%a\" target=\"n/t.X\"/>") + "</animation></library_animations>");
 }
 
+/// Each instance of the mesh would have them all.
+std::string MakeUnusedMaterials(int count)
+{
+    std::string nodes = Repeat(count, "<node><instance_geometry url=\"%g\"><bind_material><technique_common/>"
+                                      "</bind_material></instance_geometry></node>");
+    std::ranges::replace(nodes, '%', '#');
+    return MakeCollada(
+        "<library_geometries><geometry id=\"g\"><mesh><source id=\"p\"><float_array id=\"f\" count=\"3\">"
+        "0 0 0</float_array><technique_common><accessor source=\"#f\" count=\"1\" stride=\"3\"/>"
+        "</technique_common></source><vertices id=\"v\"><input semantic=\"POSITION\" source=\"#p\"/>"
+        "</vertices><triangles><input semantic=\"VERTEX\" source=\"#v\" offset=\"0\"/><p>0 0 0</p>"
+        "</triangles></mesh><extra><technique profile=\"ZARN\"><materials>" +
+        Repeat(count, " m#") +
+        "</materials></technique></extra></geometry></library_geometries><library_visual_scenes>"
+        "<visual_scene id=\"s\">" +
+        nodes + "</visual_scene></library_visual_scenes>");
+}
+
 /// All have the same name, in folders of their own.
 std::string MakePictures(int count)
 {
@@ -118,6 +138,7 @@ constexpr KCostlyFile kCostlyFiles[] = {
     {"materials",                     "nyx", 500,  MakeMaterials},
     {"attributes of a tag",           "dae", 5000, MakeAttributes},
     {"channels of other samplers",    "dae", 2000, MakeChannels},
+    {"names of unused materials",     "dae", 200,  MakeUnusedMaterials},
     {"pictures of one name",          "nyx", 200,  MakePictures},
 };
 // clang-format on

@@ -25,6 +25,8 @@ inline constexpr const char* kColladaOwnProfile = "ZARN";
 /// from the folder of the file or the full one.
 inline constexpr const char* kColladaRelativePath = "relative_path";
 inline constexpr const char* kColladaFullPath = "full_path";
+/// In such a technique of a geometry: the symbols of its materials, where polygons don't have them all.
+inline constexpr const char* kColladaMaterials = "materials";
 /// The property of a texture for transparency whose alpha, and not its colours, cuts out the surface.
 inline constexpr const char* kColladaCutsByAlpha = "CutsByAlpha";
 /// For the sizes of films. Single precision, as files have always had it.

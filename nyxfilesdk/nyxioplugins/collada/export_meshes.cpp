@@ -135,6 +135,7 @@ private:
     void ListElements();
     void SortPolygons();
     void ListInputs(const KNyxShape* shape, const KColladaReport& report);
+    void WriteUnusedMaterials();
     void WritePolygons(const KString& name, const KMaterial* material, Lists::const_iterator begin,
                        Lists::const_iterator end);
     void WritePolygon(int polygon, std::span<const KInput* const> inputs);
@@ -146,8 +147,9 @@ private:
     Output& mOut;
     bool mTriangulates;
     std::vector<KElement> mElements;
-    Lists mLists;           // those without a material are the last ones
-    std::vector<int> mNext; // of each polygon in its list; -1 for the last
+    Lists mLists;              // those without a material are the last ones
+    std::vector<int> mNext;    // of each polygon in its list; -1 for the last
+    bool mAreTriangles = true; // all polygons, as written
     int mLeftOut = 0;
     std::deque<KInput> mInputs;
     KEarClipper mClipper;
@@ -231,13 +233,12 @@ void KColladaExport::KMeshWriter::SortPolygons()
             list = mLists.try_emplace(key).first;
         mNext[size_t(polygon)] = std::exchange(list->second.first, polygon);
         list->second.count += mTriangulates ? mMesh.GetPolygonSize(polygon) - 2 : 1;
+        mAreTriangles &= mTriangulates || mMesh.GetPolygonSize(polygon) == 3;
     }
-    // A material that no polygon has is bound by an empty list.
-    for (size_t i = 0; i < std::max<size_t>(materialCount, 1); ++i) {
-        const auto found = mLists.lower_bound({i});
-        if (found == mLists.end() || found->first.material != i)
-            mLists.try_emplace({i, std::vector<bool>(gaps.size())});
-    }
+    // Without polygons, the materials are bound by empty lists.
+    const bool isEmpty = mLists.empty();
+    for (size_t i = 0; isEmpty && i < std::max<size_t>(materialCount, 1); ++i)
+        mLists.try_emplace({i, key.gaps});
 }
 
 void KColladaExport::KMeshWriter::ListInputs(const KNyxShape* shape, const KColladaReport& report)
@@ -299,8 +300,27 @@ void KColladaExport::KMeshWriter::Write(const KString& name, const KNyxShape* sh
                       begin, end);
         begin = end;
     }
-    mOut.Close(2);
+    mOut.Close();
+    if (!shape)
+        WriteUnusedMaterials();
+    mOut.Close();
     mInputs.clear();
+}
+
+/// Lists all materials where some have no polygons. An empty list of polygons would be a second, empty mesh
+/// in other programs.
+void KColladaExport::KMeshWriter::WriteUnusedMaterials()
+{
+    std::set<size_t> used = {mGeometry.materials.size()}; // stands for none
+    for (const auto& [key, list] : mLists)
+        used.insert(key.material);
+    if (used.size() > mGeometry.materials.size())
+        return;
+    KString ids;
+    for (const auto& use : mGeometry.materials)
+        ids += (ids.IsEmpty() ? "" : " ") + use.material->id;
+    mOut.Open("extra").Open("technique").Set("profile", kColladaOwnProfile);
+    mOut.Open(kColladaMaterials).Text(ids).Close(3);
 }
 
 void KColladaExport::KMeshWriter::WritePolygons(const KString& name, const KMaterial* material,
@@ -313,10 +333,9 @@ void KColladaExport::KMeshWriter::WritePolygons(const KString& name, const KMate
         for (int polygon = list->second.first; polygon >= 0; polygon = mNext[size_t(polygon)])
             polygons.push_back(polygon);
     }
-    auto isTriangle = [this](int polygon) { return mTriangulates || mMesh.GetPolygonSize(polygon) == 3; };
-    const bool areTriangles = std::ranges::all_of(polygons, isTriangle);
-    // Many programs pass over "polygons", and some fail at an empty list of the other kinds.
-    mOut.Open(polygons.empty() ? "polygons" : areTriangles ? "triangles" : "polylist");
+    // Many programs pass over "polygons", and some fail at an empty list of the other kinds. To others, lists
+    // of different kinds are different meshes.
+    mOut.Open(polygons.empty() ? "polygons" : mAreTriangles ? "triangles" : "polylist");
     if (material)
         mOut.Set("material", material->id);
     mOut.Set("count", count).Input("VERTEX", name + "-lib-Vertex", 0);
@@ -329,7 +348,7 @@ void KColladaExport::KMeshWriter::WritePolygons(const KString& name, const KMate
         mOut.Input(input.kind.semantic, input.GetId(name), int(inputs.size()),
                    hasSet ? input.layer : Output::kNone);
     }
-    if (!areTriangles) {
+    if (!mAreTriangles) {
         mOut.Open("vcount");
         for (const int polygon : polygons)
             mOut.ListNumber(mMesh.GetPolygonSize(polygon));

@@ -157,6 +157,11 @@ bool KColladaImport::ImportGeometry(Element geometry)
 {
     const Text id = KColladaGetAttribute(geometry, "id");
     KAttribute& entry = mNodeAttributes[geometry];
+    KColladaValues materials(KColladaFindChildElement(
+        KColladaFindTechnique(KColladaFindChildElement(geometry, "extra"), kColladaOwnProfile),
+        kColladaMaterials));
+    while (!materials.AtEnd() && entry.symbols.size() < mMaterials.size()) // each instance binds them all
+        entry.symbols.push_back(materials.NextWord());
     bool isOther = false; // a path, or a hull for physics
     for (Element child : KXmlChildren(geometry)) {
         const Text name = KColladaGetName(child);
@@ -466,14 +471,17 @@ void KColladaImport::KMeshImport::FinishChannel(EVarying varying, Layers& elemen
 void KColladaImport::KMeshImport::SetMaterials()
 {
     if (mPrimitives.empty())
-        return;
-    const bool isAllSame = mPrimitives.size() == 1;
+        return mEntry.symbols.clear();
+    std::unordered_map<Text, int> places = {{"", -1}};
+    for (int i = 0; const Text symbol : mEntry.symbols)
+        places.try_emplace(symbol, i++);
+
+    const bool isAllSame = mPrimitives.size() == 1 && mEntry.symbols.empty();
     Layers& element = *mMesh.GetLayer(0)->CreateLayerElementOfType(Layers::eMaterials);
     element.SetMappingMode(isAllSame ? Layers::eAllSame : Layers::eByPolygon);
     element.SetReferenceMode(Layers::eIndexToDirect);
     int* indices = Append<int>(element.GetIndexArray(), isAllSame ? 1 : mMesh.GetPolygonCount());
 
-    std::unordered_map<Text, int> places = {{"", -1}};
     for (const KPrimitive& primitive : mPrimitives) {
         const Text symbol = KColladaGetAttribute(primitive.element, "material");
         const auto [place, isNew] = places.try_emplace(symbol, int(mEntry.symbols.size()));

@@ -255,8 +255,10 @@ TEST_F(ColladaWriter, PolygonsOfEachSizeComeBackInTheirOrder)
     SetOption("Triangulate", false);
     ASSERT_TRUE(Export());
     EXPECT_TRUE(OthersTakeIt());
-    ExpectInFile({"<triangles material='red' count='1'>", "<polygons material='unused' count='0'>",
-                  "<polylist material='green' count='3'>", "<vcount>4 2 4</vcount><p>2 3 1 4 3 5 4 6 3 7"});
+    ExpectInFile({"<polylist material='red' count='1'>", "<polylist material='green' count='3'>",
+                  "<vcount>4 2 4</vcount><p>2 3 1 4 3 5 4 6 3 7",
+                  "</mesh><extra><technique profile='ZARN'><materials>red unused green</materials>"});
+    EXPECT_THAT(Text(), Not(HasSubstr("count=\"0\""))); // would be a second, empty mesh in other programs
     const KNyxNode& read = *Import()->GetRootNode()->FindChild("m");
     for (int i = 0; const char* name : {"red", "unused", "green"})
         EXPECT_STREQ(read.GetMaterial(i++)->GetName(), name);
