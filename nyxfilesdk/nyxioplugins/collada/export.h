@@ -130,7 +130,9 @@ private:
 
         EFrame frame = eOwnValues;
         bool scalesOthers = false;  // it or one above it is scaled at some time
-        KInterval scalingKeys = {}; // its own and those above
+        bool isUneven = false;      // its own scaling is, or it changes
+        bool isStretched = false;   // by such a scaling above it
+        KInterval scalingKeys = {}; // its own and those above, and of turns that skew others
         KInterval placeKeys = {};   // of any kind, its own and those above
         KInterval keys = {};        // that it is sampled over
         bool moves = false;
@@ -142,6 +144,8 @@ private:
         {
             return node->GetTarget() && (node->GetCamera() || node->GetLight()) && !carriesOthers;
         }
+        /// As it turns, an uneven scaling above it changes for those below it.
+        bool SkewsOthers() const { return isStretched && node->InheritType.Get() != eRrSs; }
         bool HasTransform() const { return !IsSkinned() || carriesOthers; }
     };
 

@@ -127,6 +127,12 @@ void ConvertFocalLengthCurve(KFCurve& angles, const KFCurve& lengths, const KNyx
     }
 }
 
+bool IsUneven(const KNyxVector4& scaling)
+{
+    const auto [low, high] = std::minmax({scaling[0], scaling[1], scaling[2]});
+    return high - low > 1e-4 * std::abs(high); // files round it
+}
+
 } // namespace
 
 const KFCurve* KColladaFindKeys(KNyxProperty property, int axis)
@@ -182,6 +188,8 @@ std::vector<KTime> KColladaExport::ListKeyTimes(const KNode& node) const
     for (size_t i = node.parent; node.frame == KNode::eBothGlobals && !mNodes[i].scalingKeys.IsEmpty();
          i = mNodes[i].parent) {
         add(mNodes[i].node->LclScaling);
+        if (mNodes[i].SkewsOthers())
+            add(mNodes[i].node->LclRotation);
         if (i == 0)
             break;
     }
@@ -267,6 +275,8 @@ void KColladaExport::InheritMotion(KNode& node)
     }
     const KNyxVector4 scaling = object.GetLocalSFromDefaultTake(true);
     node.scalesOthers = !node.scalingKeys.IsEmpty() || scaling[0] != 1 || scaling[1] != 1 || scaling[2] != 1;
+    node.isUneven =
+        node.scalingKeys.start < node.scalingKeys.stop || IsUneven(object.GetLocalSFromCurrentTake(0, true));
     if (&node == mNodes.data()) {
         // The root is not written: its children take over what it does.
         node.keys = own;
@@ -292,6 +302,9 @@ void KColladaExport::InheritMotion(KNode& node)
     }
     node.scalesOthers |= parent.scalesOthers;
     node.scalingKeys.Add(parent.scalingKeys);
+    node.isStretched = parent.isStretched || (parent.isUneven && object.InheritType.Get() != eRrs);
+    if (node.SkewsOthers())
+        node.scalingKeys.AddKeys(object.LclRotation);
     node.moves = !own.IsEmpty();
     node.keys.Add(own);
 }

@@ -110,6 +110,15 @@ TEST_F(ColladaWriter, GivesEachNodeItsPlaceAtEachFrame)
     turned->SetDefaultR({0, 0, 0});
     turned->SetDefaultS({1, 1, 2});
     add("turnedAgain", turned);
+    KNyxNode* large = Add("large");
+    large->SetDefaultS({2, 2, 2.00001});
+    for (const auto& [scaled, type, name] :
+         {std::tuple(uneven, eRSrs, "held"), {turned, eRrs, "heldByJoint"}, {large, eRSrs, "heldAlike"}}) {
+        KNyxNode* arm = Add("arm", scaled);
+        arm->SetTransformationInheritType(type);
+        Animate(arm->LclRotation, "Y", {0, 50});
+        Add(name, arm); // below an uneven scaling it lies otherwise in the arm at each frame
+    }
     add("turnedCamera", uneven, KNyxCamera::Create(mScene, ""));
     KNyxNode* camera = add("camera", nullptr, KNyxCamera::Create(mScene, ""));
     camera->SetRotationActive(true);
@@ -142,10 +151,11 @@ TEST_F(ColladaWriter, GivesEachNodeItsPlaceAtEachFrame)
         }
     };
     expectSame(*mScene);
+    EXPECT_THAT(Text(), Not(HasSubstr("heldAlike/matrix")));
     SetOption("SingleMatrix", false);
     expectSame(*mScene);
     ExpectInFile({"'order3/rotateY.ANGLE'", "'camera/rotateY.ANGLE'", "'spot/rotateY.ANGLE'",
-                  "'limited/matrix'", "'unscaled/matrix'",
+                  "'limited/matrix'", "'unscaled/matrix'", "'held/matrix'", "'heldByJoint/matrix'",
                   "<rotate sid='post-rotationX'>-1 0 0 35.000000</rotate>",
                   "<rotate>0 1 0 -90.000000</rotate><instance_camera url='#carrier-lib'/>"});
 
